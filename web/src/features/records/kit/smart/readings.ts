@@ -1,6 +1,6 @@
 import { comparableDay } from '@common/local-day.ts'
 import type { ParameterTrend, TrendEntry } from '../../client'
-import { statusFromBounds, statusFromFlag } from './status'
+import { statusFromBounds, statusFromFlag, statusFromRange } from './status'
 import type { CopiedVitalRow, SmartTableRow, TrendReading } from './types'
 
 export const dashIfBlank = (text: string | null | undefined): string => text?.trim() || '—'
@@ -40,8 +40,12 @@ export function trendToCells(
     const entry = entries[index]
     if (!entry) return null
     const reading = toReading(entry, trend?.unit || fallbackUnit)
-    if (reading.status !== 'unknown' || typeof entry.val !== 'number') return reading
-    return { ...reading, status: statusFromBounds(entry.val, entry.range?.low, entry.range?.high) }
+    if (reading.status !== 'unknown') return reading
+    const status =
+      typeof entry.val === 'number'
+        ? statusFromBounds(entry.val, entry.range?.low, entry.range?.high)
+        : statusFromRange(reading.value, reading.refRange)
+    return { ...reading, status }
   })
 }
 

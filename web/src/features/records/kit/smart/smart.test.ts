@@ -20,6 +20,9 @@ it.each([
   ['', '1:160', '< 40', 'unknown'],
   ['', '2,50,000', '1.5 - 4.5 lakhs/cumm', 'unknown'],
   ['', '<5', '1-10', 'unknown'],
+  ['', '>300', '< 30', 'high'],
+  ['', '> 60', '> 90', 'unknown'],
+  ['', '<0.01', '0.4 - 4.0', 'low'],
   ['', '1,250', '1,000 - 1,500', 'normal'],
   ['', '12.5 mg/dL', '13–17', 'low'],
   ['', '200', 'Up to 200', 'normal'],
@@ -62,7 +65,7 @@ const trend = {
   vitals_info: [
     { date: 1, val: 4 },
     { date: 4, val: 7, display_time: "5 Sep'24", range: { high: 5.5, display_text: '< 5.5' } },
-    { date: 2, val: null, val_string: ' Trace ' },
+    { date: 2, val: null, val_string: ' >14 ', range: { display_text: '4 - 5.6' } },
     { date: 3, val: 0, display_result: 'Low' },
   ],
 }
@@ -71,7 +74,7 @@ it('takes the newest readings of a trend, whatever its order', () => {
   expect(trendToCells(trend, 'mg/dL', 3)).toMatchObject([
     { value: '7', unit: 'mmol/L', date: '5 Sep 24', status: 'high' },
     { value: '0', status: 'low' },
-    { value: 'Trace', status: 'unknown' },
+    { value: '>14', status: 'high' },
   ])
   expect(trendToCells({ vitals_info: [{ val: 0.01, val_string: '<0.01' }] }, '', 2)).toMatchObject([
     { value: '<0.01' },

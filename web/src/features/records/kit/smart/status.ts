@@ -47,6 +47,9 @@ const IN_MULTIPLES = /\b(lakhs?|lacs?|mill(ions?)?|thousands?)\b|10 ?[\^*³⁶�
 /** A blood pressure, a titre or a span such as 4-6: its first number alone says nothing. */
 const TWO_NUMBERS = /^\s*-?[\d.]+\s*[/:–-]\s*\d/
 
+/** A value beyond what was measured: ">300" is above 30, but ">60" may be above or below 90. */
+const BEYOND = /^\s*(?:([>≥])|[<≤])=?/
+
 /** Removes the commas of "1,250" and "1,50,000". */
 const withoutGrouping = (text: string) => text.replace(/(?<=\d),(?=(?:\d\d,)*\d{3}(?!\d))/g, '')
 const DECIMAL_COMMA = /\d,\d/
@@ -54,10 +57,12 @@ const DECIMAL_COMMA = /\d,\d/
 /** Classifies a value such as "12.5 mg" by a text with exactly one range, such as "12 - 16", "< 5" or "above 40". */
 export function statusFromRange(valueText: string, rangeText: string): VitalStatus {
   const [plain, range] = [withoutGrouping(valueText), withoutGrouping(rangeText.toLowerCase())]
-  const value = Number.parseFloat(plain)
+  const beyond = BEYOND.exec(plain)
+  const number = plain.replace(BEYOND, '')
+  const value = Number.parseFloat(number)
   if (
     Number.isNaN(value) ||
-    TWO_NUMBERS.test(plain) ||
+    TWO_NUMBERS.test(number) ||
     (value >= 1000 && IN_MULTIPLES.test(range)) ||
     [plain, range].some((text) => DECIMAL_COMMA.test(text))
   )
@@ -65,5 +70,6 @@ export function statusFromRange(valueText: string, rangeText: string): VitalStat
   const [only, another] = range.replace(AGE_RANGE, ' ').matchAll(VALUE_RANGE)
   if (!only || another || NAMES_ABNORMAL_VALUES.test(range)) return 'unknown'
   const [low, high, atMost, atLeast] = only.slice(1).map((bound) => (bound ? Number(bound) : null))
-  return statusFromBounds(value, low ?? atLeast, high ?? atMost)
+  const status = statusFromBounds(value, low ?? atLeast, high ?? atMost)
+  return beyond && status !== (beyond[1] ? 'high' : 'low') ? 'unknown' : status
 }
