@@ -112,13 +112,13 @@ describe('saving', () => {
     expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
   })
 
-  it('keeps a note published when a blank field is opened in a list', async () => {
-    const diagnosis = everyKindSections.find(({ kind }) => kind === 'DIAGNOSIS')!
+  it('keeps a note published when only a blank entry or row is added', async () => {
+    const sections = everyKindSections.filter(({ kind }) => /^(DIAGNOSIS|MEDICATION_TABLE)$/.test(kind))
     const note = await openNote({
-      json: { type: 'doc', content: [sectionToBlock(diagnosis)] },
+      json: { type: 'doc', content: sections.map(sectionToBlock) },
       record: { publish: { emr_webhook: { status: 'success' } } },
     })
-    for (const name of ['Add an entry to Diagnosis', 'Add a sub-label']) {
+    for (const name of ['Add an entry to Diagnosis', 'Add a sub-label', 'Add row']) {
       fireEvent.click(await screen.findByRole('button', { name }))
       expect([await note.ref.current!.save(), note.server.updates]).toEqual([true, []])
     }

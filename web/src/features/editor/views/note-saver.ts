@@ -4,6 +4,7 @@ import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { namePatientIfElsewhere, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
+import { configByRowName, isRowEmpty } from '@/features/note/blocks'
 import {
   awaitDocumentSaves,
   documentSaveQueue,
@@ -56,11 +57,16 @@ addExpiredSignOutHold(() => {
   return true
 })
 
-/** A list's blank entries and details last only while the caret is in them. */
+function isBlankRow({ type, attrs }: Node): boolean {
+  const config = configByRowName(type.name)
+  return !!config && isRowEmpty(config, attrs)
+}
+
+/** Nobody sees a new entry or row in the record or on paper before something is typed there. */
 const withoutBlankFields = (node: Node): Node => {
   if (node.isTextblock) return node
-  const filled = node.children.filter((child) => !isBlankEntry(child) && !isEmptySubLabel(child))
-  return node.copy(Fragment.from(filled.map(withoutBlankFields)))
+  const isBlank = (child: Node) => isBlankEntry(child) || isEmptySubLabel(child) || isBlankRow(child)
+  return node.copy(Fragment.from(node.children.filter((child) => !isBlank(child)).map(withoutBlankFields)))
 }
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
