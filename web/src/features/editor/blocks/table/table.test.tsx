@@ -124,6 +124,7 @@ describe('catalogue cells', () => {
   it.each([
     ['5.2 mmol/l', { value: '5.2', unit: 'mmol/L' }],
     ['2.1 lakh', { value: '2.1', unit: 'lakh' }],
+    ['110 mg', { value: '110', unit: 'mg/dL' }],
     ['110 on 28/12', { value: '110 on 28/12', unit: 'mg/dL' }],
   ])('publishes a result typed as "%s" with one unit', async (typed, reading) => {
     const row = { test_name: 'Glucose', unit: 'mg/dL', availableUnits: ['mg/dL', 'mmol/L'] }

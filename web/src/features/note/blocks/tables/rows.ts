@@ -145,9 +145,11 @@ export function typedUnitPatch(
   const current = unitKey && cellText(row[unitKey])
   const [, value, typed = ''] = VALUE_WITH_UNIT.exec(cellText(row[column.key]).trim()) ?? []
   if (!current?.trim() || !typed) return undefined
-  const known = [current, ...listOrEmpty(row[unitsAttr]).map(cellText)].find(
-    (unit) => unit.toLowerCase() === typed.toLowerCase(),
-  )
+  const unit = typed.toLowerCase()
+  // "13.8 g" of haemoglobin is short for g/dL
+  const known = current.toLowerCase().startsWith(`${unit}/`)
+    ? current
+    : [current, ...listOrEmpty(row[unitsAttr]).map(cellText)].find((one) => one.toLowerCase() === unit)
   return known || IS_UNIT.test(typed) ? { [column.key]: value, [unitKey!]: known ?? typed } : undefined
 }
 
