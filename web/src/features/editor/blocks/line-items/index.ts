@@ -4,7 +4,7 @@ import { emptyLineItemCoding } from '@/features/note/blocks'
 import { contextAtCaret } from '../shared/field-keymap'
 import { changedDocument, changedDocumentOrSelection, fixUpExtension } from '../shared/plugins'
 import { walkInto } from '../shared/view-node'
-import { lineItemFields } from './autocomplete'
+import { lineItemFields, lineItemKey } from './autocomplete'
 import { lineItemDecorations } from './decorations'
 import { categoryOfList, isBlankEntry, lineItemFieldAt, setEntryCoding, keepUnlabeledText } from './fields'
 import { lineItemKeymap } from './keymap'
@@ -20,9 +20,15 @@ export { addEntry } from './fields'
 /** A code belongs to the name that it was chosen for, and so do the medicines that were suggested for it. */
 const lineItemCodingSync = fixUpExtension('lineItemCodingSync', changedDocument, (tr, before, editor) => {
   const context = contextAtCaret(tr, lineItemFieldAt)
-  const codedName: unknown = context?.field === 'name' && context.itemNode.attrs.codedName
-  if (context && codedName && codedName !== context.fieldNode.textContent)
-    setEntryCoding(tr, context.itemPos, emptyLineItemCoding)
+  if (context?.field === 'name') {
+    const { codedName } = context.itemNode.attrs
+    const name = context.fieldNode.textContent
+    const { codingOnEntry } = lineItemKey.getState(before)!
+    if (codedName && codedName !== name) setEntryCoding(tr, context.itemPos, emptyLineItemCoding)
+    // A letter was typed by mistake, and deleted
+    else if (!codedName && name && codingOnEntry.codedName === name)
+      setEntryCoding(tr, context.itemPos, codingOnEntry)
+  }
   if (editor.options.editable) withdrawStaleMedications(tr, before.doc, editor)
 })
 

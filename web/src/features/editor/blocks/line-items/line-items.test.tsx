@@ -226,12 +226,16 @@ describe('codes', () => {
   it.each([
     { codeId: 'latex', code: null },
     { codeId: '', code: { icd10_code: 'Z91.0' } },
-  ])('drops %j with the name that it was for, and Escape brings both back', async (coding) => {
+  ])('drops %j with the name that it was for, until that is back', async (coding) => {
     const note = await openList('other_allergy', { ...latex, ...coding })
     await note.placeCaret('lineItemName')
     await note.keys('x')
     expect(note.attrs('lineItem')).toMatchObject([{ codeId: '', code: null }])
     await note.keys('{Escape}', '{Escape}')
+    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [coding]])
+    await note.keys('x')
+    const { from } = note.editor.state.selection
+    await act(async () => note.editor.commands.deleteRange({ from: from - 1, to: from }))
     expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [coding]])
   })
 
