@@ -1,10 +1,13 @@
-import type { JSONContent } from '@tiptap/core'
+import { Extension, type JSONContent } from '@tiptap/core'
+import { Fragment, Slice } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '@/features/editor'
 import { sessionDocumentOf, type RecordDocument } from '@/features/note/documents'
 import { PanelMessage, toggled, type ScribeDocumentRequest } from '@/features/records/kit'
+import { forAnotherSession } from '../../for-another-session'
 import type { CopyFlow } from '../copy/copy-flow'
 import { childrenOf } from '../merge/nodes'
 import { loadPublishedRecord, type PublishedRecordResult } from './load-published-record'
@@ -70,9 +73,30 @@ const NONE: ReadonlySet<string> = new Set()
 const keyOf = (section: JSONContent) => String(section.attrs?.sectionKey ?? '')
 const ignoreChange = () => {}
 
+/** What is selected and copied with the keyboard gets the record's day, as copied sections do. */
+const datedClipboard = (date: string | undefined) =>
+  Extension.create({
+    name: 'datedClipboard',
+    // Before the extension that writes the clipboard
+    priority: 1000,
+    addProseMirrorPlugins: () => [
+      new Plugin({
+        props: {
+          transformCopied({ content, openStart, openEnd }, { state }) {
+            const dated = forAnotherSession({ type: 'doc', content: content.toJSON() as JSONContent[] }, date)
+            return new Slice(Fragment.fromJSON(state.schema, dated.content), openStart, openEnd)
+          },
+        },
+      }),
+    ],
+  })
+
 function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDocument }) {
   const { documentId, date, document, onCopySections, setCopyState } = props
-  const [extensions] = useState(() => buildNoteEditorExtensions({ highlightNotCodified: false }))
+  const [extensions] = useState(() => [
+    ...buildNoteEditorExtensions({ highlightNotCodified: false }),
+    datedClipboard(date),
+  ])
   const [json] = useState(() =>
     document.tiptapJson ? withDistinctKeys(wrapLooseBlocks(document.tiptapJson)) : undefined,
   )

@@ -1,5 +1,5 @@
 import { act, screen, waitFor } from '@testing-library/react'
-import type { JSONContent } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import { expect, it, vi } from 'vitest'
 import { sampleRecordIds } from '@services/sample/records/index.ts'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
@@ -79,6 +79,19 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
     setSession({ documents: [note(documentId, { publish: { emr_webhook: { status: 'success' } } })] }),
   )
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
+})
+
+it('dates the vitals that are copied with the keyboard', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  const content = [sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '88' }] })]
+  const data = { document_id: 'old', tiptap_json: { type: 'doc', content }, published_at: 1 }
+  services.fail({ path: '/documents/old', status: 200, body: { data } })
+  renderPage(<PublishedRecordViewer sessionId="s1" documentId="old" date="29 Oct 25" />)
+  await screen.findByText('Pulse')
+  const { editor } = document.querySelector('.ProseMirror') as HTMLElement & { editor: Editor }
+  const { text } = editor.view.serializeForClipboard(editor.state.doc.slice(0))
+  expect(text).toMatch(/Pulse \| 88 \|.*\| 29 Oct 25 \|/)
 })
 
 it('lists the records again when the doctor returns to them, and after an outage, with linked registrations', async () => {
