@@ -188,20 +188,16 @@ it.each([
   expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
-it.each([
-  ['moves a value that is dragged into another field', ['drop'], ''],
-  ['copies a value that is dragged out of the note', [], 'in the morning'],
-])('%s, and leaves no deletion to the browser', async (_, events, left) => {
+it('copies a value that is dragged into a cell, and leaves no deletion to the browser', async () => {
   const note = await openFields()
   await note.placeCaret('kvItem')
   const { view } = note.editor
   await act(async () => void fireEvent.keyDown(view.dom, { key: 'a', ctrlKey: true }))
   view.dragging = { slice: view.state.selection.content(), move: true }
-  for (const type of events)
-    fireEvent(screen.getAllByLabelText('Label')[0]!, new Event(type, { bubbles: true }))
+  fireEvent(screen.getAllByLabelText('Label')[0]!, new Event('drop', { bubbles: true }))
   const event = new InputEvent('beforeinput', { bubbles: true, cancelable: true, inputType: 'deleteByDrag' })
   await act(async () => void fireEvent(view.dom, event))
-  expect([event.defaultPrevented, note.texts('kvItem')[0]]).toEqual([true, left])
+  expect([event.defaultPrevented, note.texts('kvItem')[0]]).toEqual([true, 'in the morning'])
 })
 
 it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {

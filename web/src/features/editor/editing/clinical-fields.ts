@@ -127,26 +127,13 @@ function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
   return false
 }
 
-/** What is dragged from the note into one of its own fields. A question to the assistant gets a copy. */
-const droppedInNote = new WeakSet<object>()
-
-function watchDrops(view: EditorView) {
-  const remember = () => {
-    if (view.dragging) droppedInNote.add(view.dragging)
-  }
-  // The editor's own handlers leave out the cells
-  view.dom.addEventListener('drop', remember, true)
-  return { destroy: () => view.dom.removeEventListener('drop', remember, true) }
-}
-
 /**
- * When text is dragged into a table's cell, the browser removes it by itself, and with it the element of an emptied field:
- * what is typed or brought back there could not be seen.
+ * Text that is dragged into a table's cell, or a question to the assistant, is copied. The browser would remove it here,
+ * which is undone by itself: one Ctrl+Z would clear the cell and leave the text nowhere.
  */
-function deleteDraggedText(view: EditorView, event: Event): boolean {
+function keepDraggedText(view: EditorView, event: Event): boolean {
   if ((event as InputEvent).inputType !== 'deleteByDrag' || !view.dragging) return false
   event.preventDefault()
-  if (droppedInNote.has(view.dragging) && !deleteLines(view)) view.dispatch(view.state.tr.deleteSelection())
   return true
 }
 
@@ -275,7 +262,6 @@ export const clinicalFields = Extension.create({
   }),
   addProseMirrorPlugins: () => [
     new Plugin({
-      view: watchDrops,
       props: {
         handlePaste,
         handleDrop,
@@ -285,7 +271,7 @@ export const clinicalFields = Extension.create({
           keydown: stopHeldBackspace,
           cut: handleCut,
           compositionstart: deleteBeforeInsertion,
-          beforeinput: (view, event) => deleteDraggedText(view, event) || deleteBeforeInsertion(view, event),
+          beforeinput: (view, event) => keepDraggedText(view, event) || deleteBeforeInsertion(view, event),
         },
       },
     }),
