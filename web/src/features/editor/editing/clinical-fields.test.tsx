@@ -200,6 +200,23 @@ it('copies a value that is dragged into a cell, and leaves no deletion to the br
   expect([event.defaultPrevented, note.texts('kvItem')[0]]).toEqual([true, 'in the morning'])
 })
 
+it('selects no table below the one that the mouse is dragged to', async () => {
+  const note = await openNote(
+    sectionOf('NARRATIVE', { markdown: 'Rest' }),
+    sectionOf('MEDICATION_TABLE', { rows: [{ drug_name: 'Dolo 650' }] }),
+    sectionOf('LAB_INVESTIGATIONS', { rows: [{ investigation: 'HbA1c' }] }),
+    sectionOf('NARRATIVE', { markdown: 'Home' }),
+  )
+  const { view } = note.editor
+  const drag = vi.spyOn(view, 'posAtCoords')
+  drag.mockReturnValue({ pos: note.find('paragraph')[0]!.pos + 1, inside: -1, affinity: 1 })
+  fireEvent.mouseDown(view.dom, { button: 0, buttons: 1 })
+  drag.mockReturnValue({ pos: note.find('medicationTable')[0]!.pos + 1, inside: -1, affinity: 1 })
+  await act(async () => void fireEvent.mouseMove(view.dom, { buttons: 1, clientX: 50, clientY: 50 }))
+  const { from, to } = view.state.selection
+  expect(view.state.doc.textBetween(from, to)).toBe('Rest')
+})
+
 it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {
   const note = await openFields()
   const [first, second] = note.find('kvItem')

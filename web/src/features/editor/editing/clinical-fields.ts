@@ -3,7 +3,7 @@
 
 import { commands, Extension, isMacOS, type Editor, type RawCommands } from '@tiptap/core'
 import { Fragment, Slice, type Node, type ResolvedPos } from '@tiptap/pm/model'
-import { AllSelection, Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
+import { AllSelection, Plugin, Selection, TextSelection, type EditorState } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { noteMarkdownToJson } from '@/features/note/sections'
 import { onOneLine } from '../node-views/attribute-field'
@@ -137,6 +137,18 @@ function keepDraggedText(view: EditorView, event: Event): boolean {
   return true
 }
 
+/**
+ * A selection that is dragged to a table ends in the next text. Where another table or the vitals come first, it ends in
+ * the text before: Delete would remove them too.
+ */
+function createSelectionBetween({ state }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
+  if ($head.parent.isTextblock || $anchor.pos !== $head.pos) return null
+  const direction = $head.pos < state.selection.anchor ? -1 : 1
+  const next = Selection.findFrom($head, direction, true)
+  const skipsSection = next && Math.abs(next.$head.index(0) - $head.index(0)) > 1
+  return skipsSection ? Selection.findFrom($head, -direction, true) : null
+}
+
 /** False from the start of one field to an edge of another: such whole lines go with their labels. */
 function selectsPartOfLines(state: EditorState): boolean {
   const { $from, $to } = state.selection
@@ -263,6 +275,7 @@ export const clinicalFields = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
+        createSelectionBetween,
         handlePaste,
         handleDrop,
         handleTextInput: deleteBeforeTyping,
