@@ -82,8 +82,9 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
         isLoading: target?.webContents.isLoadingMainFrame() ?? false,
         requiresRendererReady,
       })
-      // Kept for a window that is opened hours later, the command would record by itself.
-      if (!target) mainWindow.openMainWindow()
+      // Kept for a window that is opened hours later, the command would record by itself. If the window is minimized,
+      // nothing else tells that its page can't start yet, for example without a connection.
+      if (!target || requiresRendererReady) mainWindow.openMainWindow()
       return
     }
     push(window.webContents, channel)

@@ -68,11 +68,13 @@ it('drops a start that the page could not take within a minute, unless the docto
   expect(sent).toEqual(['scribe:start 141000'])
 })
 
-it('opens a window for a start when the doctor has closed it', () => {
+it('opens the window for a start when the doctor has closed it, or its page is not ready', () => {
   const { commands, focus, readiness, sent, state, window } = setUp()
+  commands.sendScribeCommand('start', 'tray')
+  expect(focus).toHaveBeenCalledTimes(1)
   state.window = null
   commands.sendScribeCommand('start', 'tray')
-  expect(focus).toHaveBeenCalledOnce()
+  expect(focus).toHaveBeenCalledTimes(2)
   state.window = window
   readiness.signalled()
   commands.flushCommandQueue(window)
@@ -120,7 +122,7 @@ it('never sends a new, queued or resent start during a recording', () => {
   scribe.set({ processingStatus: 'Recording', sessionId: 's' }, 'status')
   commands.flushCommandQueue(window)
   commands.sendScribeCommand('start', 'tray')
-  expect([sent, focus.mock.calls.length]).toEqual([[], 1])
+  expect([sent, focus.mock.calls.length]).toEqual([[], 2])
   scribe.set({ processingStatus: 'output', sessionId: 's' }, 'completed')
   commands.sendScribeCommand('start', 'tray')
   scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
@@ -134,7 +136,7 @@ it('brings the window to the front for a start while signed out, and never start
   tokens.signedIn = false
   commands.flushCommandQueue(window)
   commands.sendScribeCommand('start', 'keyboard-shortcut')
-  expect(focus).toHaveBeenCalledOnce()
+  expect(focus).toHaveBeenCalledTimes(2)
   tokens.signedIn = true
   readiness.signalled()
   commands.flushCommandQueue(window)
