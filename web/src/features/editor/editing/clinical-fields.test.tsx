@@ -172,6 +172,15 @@ it.each([
   expect([note.texts('listItem'), note.texts('followUpDateText')]).toEqual([['Inhale'], ['In 3 days']])
 })
 
+it('goes on in the blank line that is selected with the last item above it', async () => {
+  const note = await openNote(...sectionOf('NARRATIVE', { markdown: '- Rest\n- Gargle' }).content!)
+  const [, item, blank] = note.find('paragraph')
+  const selection = { from: item!.pos + 1, to: blank!.pos + 1 }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await note.keys('{Delete}', 'Inhale')
+  expect(note.texts('listItem')).toEqual(['Rest'])
+})
+
 it.each([
   ['Fev', ['Rest', 'erAsthma', '']],
   ['Asthma', ['Rest', '']],

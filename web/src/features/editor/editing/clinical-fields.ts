@@ -159,10 +159,10 @@ function selectsPartOfLines(state: EditorState): boolean {
   )
 }
 
-/** Such as all items of a list. */
+/** Such as all items of a list. A blank line at the end stays anyway. */
 function selectsWholeLines(state: EditorState): boolean {
   const { $from, $to } = state.selection
-  const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size
+  const isWhole = !$from.parentOffset && $to.parentOffset > 0 && $to.parentOffset === $to.parent.content.size
   const isText = state.selection instanceof TextSelection && !selectsClinicalField(state)
   return isWhole && isText && !$from.sameParent($to) && !spansSections(state)
 }
