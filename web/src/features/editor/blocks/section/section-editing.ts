@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { Fragment, Slice, type Node } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isClinicalField } from '../../editing/clinical-fields'
@@ -28,6 +29,9 @@ export function backspaceIntoTitle({ state, view }: Editor): boolean {
  */
 export function stopAtBlockEdge({ state: { selection, tr }, view }: Editor, direction: -1 | 1): boolean {
   const { empty, $from } = selection
+  const stopsAt = (block?: Node | null) => block?.type.spec.isolating && block.type.name !== 'table'
+  // An arrow key can place the caret between two blocks, such as above a table
+  if (selection instanceof GapCursor) return !!stopsAt(direction < 0 ? $from.nodeBefore : $from.nodeAfter)
   const edge = direction < 0 ? 0 : $from.parent.content.size
   if (
     !empty ||
@@ -37,7 +41,7 @@ export function stopAtBlockEdge({ state: { selection, tr }, view }: Editor, dire
   )
     return false
   const neighbour = $from.node(-1).maybeChild($from.index(-1) + direction)
-  if (!neighbour?.type.spec.isolating || neighbour.type.name === 'table') return false
+  if (!neighbour || !stopsAt(neighbour)) return false
 
   const $gap = tr.doc.resolve(direction < 0 ? $from.before() : $from.after())
   const next = Selection.findFrom($gap, direction, true)

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import type { Editor } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { renderPage } from '@/core/stand-ins.testing'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '../..'
@@ -77,6 +78,15 @@ it.each([
     editor.view.dispatch(editor.state.tr.insertText('x'))
   })
   expect(outline(editor)).toEqual(expected)
+})
+
+it.each(['Backspace', 'Delete'])('deletes no section when %s is pressed twice between two', async (key) => {
+  const { editor } = await openEditor([sectionOf('VITAL_TABLE', {}), sectionOf('MEDICATION_TABLE', {})])
+  const { doc, tr } = editor.state
+  editor.view.dispatch(tr.setSelection(new GapCursor(doc.resolve(doc.child(0).nodeSize))))
+  for (let press = 0; press < 2; press++)
+    await act(async () => void fireEvent.keyDown(editor.view.dom, { key }))
+  expect(outline(editor)).toEqual(['VITAL_TABLE: ', 'MEDICATION_TABLE: ', ''])
 })
 
 it('deletes a section only after confirmation', async () => {
