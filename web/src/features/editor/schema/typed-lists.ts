@@ -64,14 +64,17 @@ export const withTypedNumbers = (list: Node): Node =>
 /** Backspace takes an item out of its list by splitting it. The items below would be numbered from 1 again. */
 const joinSplitLists = () =>
   new Plugin({
-    appendTransaction(transactions, before, { selection: { $from }, tr }) {
+    appendTransaction(transactions, before, { doc, selection: { $from }, tr }) {
       const depth = $from.depth - 2
-      // The caret comes from between the two lists. Others, such as one for each eye, have numbers of their own
-      const isBetween = before.selection.$from.depth === depth
-      if (!isBetween || !transactions.some(({ docChanged }) => docChanged)) return null
+      if (depth < 1 || !transactions.some(({ docChanged }) => docChanged)) return null
       const list = $from.node(depth)
+      const end = $from.after(depth)
       const isList = ['orderedList', 'bulletList'].includes(list.type.name)
-      const next = $from.node(depth - 1).maybeChild($from.index(depth - 1) + 1)
-      return isList && next?.sameMarkup(list) ? tr.join($from.after(depth)) : null
+      if (!isList || !doc.resolve(end).nodeAfter?.sameMarkup(list)) return null
+      // Two lists that were neighbours before, such as one for each eye, have numbers of their own
+      const earlierEnd = transactions.reduceRight((pos, { mapping }) => mapping.invert().map(pos), end)
+      const { nodeBefore, nodeAfter } = before.doc.resolve(earlierEnd)
+      const wereNeighbours = [nodeBefore, nodeAfter].every((node) => node?.type === list.type)
+      return wereNeighbours ? null : tr.join(end)
     },
   })
