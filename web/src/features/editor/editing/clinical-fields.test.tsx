@@ -1,5 +1,6 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import type { Editor } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { describe, expect, it, vi } from 'vitest'
 import { documentToSections } from '@/features/note/sections'
 import { openNote, sectionOf } from '../blocks/blocks.testing'
@@ -224,6 +225,12 @@ it('selects no table below the one that the mouse is dragged to', async () => {
   await act(async () => void fireEvent.mouseMove(view.dom, { buttons: 1, clientX: 50, clientY: 50 }))
   const { from, to } = view.state.selection
   expect(view.state.doc.textBetween(from, to)).toBe('Rest')
+
+  // A click above the table is for a new line there
+  fireEvent.mouseUp(view.dom)
+  drag.mockReturnValue({ pos: view.state.doc.child(0).nodeSize, inside: -1, affinity: 1 })
+  fireEvent.mouseDown(view.dom, { button: 0, buttons: 1 })
+  expect(view.state.selection).toBeInstanceOf(GapCursor)
 })
 
 it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {

@@ -142,7 +142,9 @@ function keepDraggedText(view: EditorView, event: Event): boolean {
  * the text before: Delete would remove them too.
  */
 function createSelectionBetween({ state }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
-  if ($head.parent.isTextblock || $anchor.pos !== $head.pos) return null
+  // Whoever only clicks there types a new line between the two
+  const isDragged = window.event?.type === 'mousemove'
+  if (!isDragged || $head.parent.isTextblock || $anchor.pos !== $head.pos) return null
   const direction = $head.pos < state.selection.anchor ? -1 : 1
   const next = Selection.findFrom($head, direction, true)
   const skipsSection = next && Math.abs(next.$head.index(0) - $head.index(0)) > 1
