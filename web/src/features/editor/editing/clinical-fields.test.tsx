@@ -198,6 +198,19 @@ it.each([
   expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
+it('leaves several values that are dropped on themselves', async () => {
+  const note = await openFields()
+  const before = note.editor.getJSON()
+  const { view } = note.editor
+  await act(async () => void note.editor.commands.selectAll())
+  view.dragging = { slice: view.state.selection.content(), move: true }
+  const { pos } = note.find('followUpField')[0]!
+  vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: pos + 1, inside: pos, affinity: 1 })
+  const drop = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer: new DataTransfer() })
+  await act(async () => void view.dom.dispatchEvent(drop))
+  expect(note.editor.getJSON()).toEqual(before)
+})
+
 it('copies a value that is dragged into a cell, and leaves no deletion to the browser', async () => {
   const note = await openFields()
   await note.placeCaret('kvItem')

@@ -201,9 +201,11 @@ function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice:
 }
 
 function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boolean): boolean {
-  const { doc, tr } = view.state
+  const { doc, selection, tr } = view.state
   const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
   if (!target) return false
+  // The mouse slipped in a click on the selection. Its fields would be joined.
+  if (moved && selection.from <= target.pos && target.pos <= selection.to) return true
   const $target = doc.resolve(target.pos)
   if (!isClinicalField($target.parent)) {
     const lines = fieldsAsText(slice, $target, event.dataTransfer)
