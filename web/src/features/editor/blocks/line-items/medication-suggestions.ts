@@ -70,7 +70,8 @@ export async function suggestMedicationsForDiagnoses(editor: Editor): Promise<vo
   // The diagnosis was edited in the meantime
   if (String(codedDiagnosisIds(doc)) !== String(diagnosisIds)) return suggestMedicationsForDiagnoses(editor)
   const table = medicationTableOf(doc, config)
-  const suggestions = dedupeMedications(reply.data.medications, table?.medicationIds ?? [])
+  const rows = table?.node.children.map(({ attrs }) => attrs) ?? []
+  const suggestions = dedupeMedications(reply.data.medications, rows)
   if (!table) {
     if (!suggestions.length) return
     const section = newPrescribedMedicationsSection(crypto.randomUUID(), doc.childCount, suggestions)

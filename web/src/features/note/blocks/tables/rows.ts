@@ -34,14 +34,21 @@ export function suggestedValuesOf(config: TableConfig, source: unknown): Record<
   )
 }
 
-export function dedupeMedications<Medication extends { medication_id?: unknown }>(
+/**
+ * Drops suggestions that the table's rows already have. Many generated medicines have no id, and "Metformin 500 mg" is
+ * "Metformin 500 mg Tablet" in the catalogue.
+ */
+export function dedupeMedications<Medication extends { medication_id?: unknown; drug_name?: unknown }>(
   suggested: readonly Medication[],
-  existingIds: Iterable<string>,
+  rows: readonly NodeAttrs[],
 ): Medication[] {
-  const seen = new Set(existingIds)
-  return suggested.filter(({ medication_id }) => {
+  const seen = new Set(rows.map((row) => cellText(row.medication_id).trim()))
+  const words = (name: unknown) => `${cellText(name).trim().toLowerCase()} `
+  const names = rows.map((row) => words(row.drug_name)).filter((name) => name.trim())
+  return suggested.filter(({ medication_id, drug_name }) => {
     const id = cellText(medication_id).trim()
-    return id !== '' && !seen.has(id) && seen.add(id)
+    const isListed = names.some((name) => words(drug_name).startsWith(name))
+    return id !== '' && !isListed && !seen.has(id) && seen.add(id)
   })
 }
 

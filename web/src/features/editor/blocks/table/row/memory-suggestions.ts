@@ -45,7 +45,10 @@ export async function requestMemorySuggestions(
   const values = suggestedValuesOf(config, reply.data.sig)
   if (Object.keys(values).length)
     mergeAttrs(tr, now.row, { suggested_values: values, handled_suggestions: [] })
-  const medications = dedupeMedications(reply.data.medications, [...now.contextIds, id])
+  const medications = dedupeMedications(
+    reply.data.medications,
+    now.table.node.children.map(({ attrs }) => attrs),
+  )
   if (medications.length || listOrEmpty(now.table.node.attrs.aiSuggestions).length)
     tr.setNodeAttribute(now.table.pos, 'aiSuggestions', medications)
   if (tr.docChanged) editor.view.dispatch(closeHistory(tr))
