@@ -91,11 +91,13 @@ export {
   tableConfigRegistry,
 } from './tables/registry'
 export {
+  comparableMedicine,
   dedupeMedications,
   hasNoText,
   isRowEmpty,
   resolveConflict,
   rowNounOf,
+  withoutListedMedications,
   staleHiddenCells,
   staleReadingAttrs,
   typedUnitPatch,

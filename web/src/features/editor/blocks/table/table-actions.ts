@@ -4,11 +4,11 @@ import {
   isRowEmpty,
   listOrEmpty,
   recordOrEmpty,
+  withoutListedMedications,
   type NodeAttrs,
   type OrderedColumn,
   type TableConfig,
 } from '@/features/note/blocks'
-import { filledAttributes } from '../../editing/document-queries'
 import { deleteNodeOrSection, setNodeAttributes } from '../../editing/transactions'
 import type { SuggestionCardHandlers } from '../shared/ai-suggestion-cards'
 import { childPositions } from '../shared/field-keymap'
@@ -82,12 +82,11 @@ export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandler
       if (action === 'dismiss' && placeholder && !remaining.length) return deleteNodeOrSection(tr, pos)
       tr.setNodeAttribute(pos, 'aiSuggestions', remaining)
       if (action === 'dismiss') return
-      // "Accept all" adds no medicine twice, such as one accepted from Ask AI in the meantime
-      const present = index === undefined ? filledAttributes(node.children, 'medication_id') : []
-      const rows = chosen
-        .map(recordOrEmpty)
-        .filter(({ medication_id }) => !present.includes(cellText(medication_id)))
-        .map((suggestion) => editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, suggestion)))
+      // "Accept all" adds no medicine twice, such as one accepted from Ask AI or typed in the meantime
+      const present = index === undefined ? node.children.map(({ attrs }) => attrs) : []
+      const rows = withoutListedMedications(chosen.map(recordOrEmpty), present).map((suggestion) =>
+        editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, suggestion)),
+      )
       const end = pos + node.nodeSize - 1
       tr.replaceWith(placeholder ? pos + 1 : end, end, rows)
       setNodeAttributes(tr, pos, { suggestionsOnly: false, ...showFilledColumns(config, node.attrs, rows) })

@@ -399,12 +399,15 @@ describe('rows and columns', () => {
 })
 
 it('adds no medicine twice with "Accept all"', async () => {
-  const aiSuggestions = ['a', 'b'].map((id) => ({ drug_name: id, medication_id: id }))
-  const note = await openNote(
-    tableOf('medication', [{ drug_name: 'a', medication_id: 'a' }], { aiSuggestions }),
-  )
+  const aiSuggestions = ['a', 'b', 'C 5 mg Tablet'].map((id) => ({ drug_name: id, medication_id: id }))
+  const rows = [{ drug_name: 'a', medication_id: 'a' }, { drug_name: 'c 5 mg' }]
+  const note = await openNote(tableOf('medication', rows, { aiSuggestions }))
   await click('Accept all')
-  expect(note.attrs('medicationRow').map(({ drug_name }) => drug_name as string)).toEqual(['a', 'b'])
+  expect(note.attrs('medicationRow').map(({ drug_name }) => drug_name as string)).toEqual([
+    'a',
+    'c 5 mg',
+    'b',
+  ])
 })
 
 describe('a table that only carries suggestions', () => {

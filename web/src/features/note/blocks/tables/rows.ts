@@ -34,21 +34,34 @@ export function suggestedValuesOf(config: TableConfig, source: unknown): Record<
   )
 }
 
-/**
- * Drops suggestions that the table's rows already have. Many generated medicines have no id, and "Metformin 500 mg" is
- * "Metformin 500 mg Tablet" in the catalogue.
- */
-export function dedupeMedications<Medication extends { medication_id?: unknown; drug_name?: unknown }>(
+const TABLET = /^(tablet|tab|capsule|cap)s?\.?$/
+
+/** "Amlodipine 5 mg" in a note is "Amlodipine 5mg Tablet" in a record. A syrup or a cream is another medicine. */
+export const comparableMedicine = (name: string) =>
+  name
+    .split(' ')
+    .filter((word) => !TABLET.test(word))
+    .join('') || name
+
+/** Drops medicines that the rows already have, where many generated and typed ones have no id. */
+export function withoutListedMedications<Suggestion extends NodeAttrs>(
+  suggested: readonly Suggestion[],
+  rows: readonly NodeAttrs[],
+): Suggestion[] {
+  const idOf = (row: NodeAttrs) => cellText(row.medication_id).trim()
+  const nameOf = (row: NodeAttrs) => comparableMedicine(cellText(row.drug_name).trim().toLowerCase())
+  const listed = new Set(rows.flatMap((row) => [idOf(row), nameOf(row)]).filter(Boolean))
+  return suggested.filter((one) => !listed.has(idOf(one)) && !listed.has(nameOf(one)))
+}
+
+export function dedupeMedications<Medication extends NodeAttrs>(
   suggested: readonly Medication[],
   rows: readonly NodeAttrs[],
 ): Medication[] {
-  const seen = new Set(rows.map((row) => cellText(row.medication_id).trim()))
-  const words = (name: unknown) => `${cellText(name).trim().toLowerCase()} `
-  const names = rows.map((row) => words(row.drug_name)).filter((name) => name.trim())
-  return suggested.filter(({ medication_id, drug_name }) => {
+  const seen = new Set<string>()
+  return withoutListedMedications(suggested, rows).filter(({ medication_id }) => {
     const id = cellText(medication_id).trim()
-    const isListed = names.some((name) => words(drug_name).startsWith(name))
-    return id !== '' && !isListed && !seen.has(id) && seen.add(id)
+    return id !== '' && !seen.has(id) && seen.add(id)
   })
 }
 

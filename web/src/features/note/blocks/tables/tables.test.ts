@@ -69,12 +69,15 @@ it('accepts only usable suggestions', () => {
 })
 
 it('suggests no medicine that the table has without an id', () => {
-  const rows = ['Metformin 500 mg', 'Aspirin', ''].map((drug_name) => ({ drug_name, medication_id: '' }))
-  const suggested = ['Metformin 500 mg Tablet', 'aspirin', 'Metformin 1000 mg Tablet', 'Aspirina'].map(
-    (drug_name) => ({ drug_name, medication_id: drug_name }),
-  )
+  const rows = ['Metformin 500 mg', 'aspirin', ''].map((drug_name) => ({ drug_name, medication_id: '' }))
+  const suggested = [
+    'Metformin 500 mg Tablet',
+    'Aspirin',
+    'Metformin 1000 mg Tablet',
+    'Metformin 500 mg + Glimepiride 1 mg',
+  ].map((drug_name) => ({ drug_name, medication_id: drug_name }))
   expect(dedupeMedications(suggested, rows).map(({ drug_name }) => drug_name)).toEqual([
     'Metformin 1000 mg Tablet',
-    'Aspirina',
+    'Metformin 500 mg + Glimepiride 1 mg',
   ])
 })

@@ -3,6 +3,7 @@ import type { JSONContent } from '@tiptap/core'
 import { comparableDay } from '@common/local-day.ts'
 import {
   cellText,
+  comparableMedicine,
   configByRowName,
   lineItemCategoryKeys,
   recordOrEmpty,
@@ -11,15 +12,6 @@ import {
 import { childrenOf, normalised, textOf } from './nodes'
 
 const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
-
-const TABLET = /^(tablet|tab|capsule|cap)s?\.?$/
-
-/** "Amlodipine 5 mg" in a note is "Amlodipine 5mg Tablet" in a record. A syrup or a cream is another medicine. */
-const comparableMedicine = (name: string) =>
-  name
-    .split(' ')
-    .filter((word) => !TABLET.test(word))
-    .join('') || name
 
 function attr(row: JSONContent, name: string | undefined): string {
   const text = name ? normalised(row.attrs?.[name]) : ''
