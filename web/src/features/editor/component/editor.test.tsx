@@ -475,6 +475,14 @@ it('keeps the numbers of the list below the one that is typed in', async () => {
     editor.view.dispatch(editor.state.tr.insertText('Left '))
   })
   expect(editor.state.doc.child(1).textContent).toBe('Squint')
+  // An undo brings both back
+  await act(async () => {
+    editor.commands.setTextSelection({ from: 4, to: editor.state.doc.child(0).nodeSize + 5 })
+    editor.commands.deleteSelection()
+  })
+  expect(editor.state.doc.child(0).textContent).toBe('Luint')
+  await act(async () => void editor.commands.undo())
+  expect(editor.state.doc.child(1).textContent).toBe('Squint')
 })
 
 it('links addresses, but not words without a space between them', async () => {

@@ -1,5 +1,6 @@
 // Lists that start with a typed "- " or "1. ". A clinical note begins lines like that with values, too.
 import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
 import { Plugin } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 
@@ -66,7 +67,9 @@ const joinSplitLists = () =>
   new Plugin({
     appendTransaction(transactions, before, { doc, selection: { $from }, tr }) {
       const depth = $from.depth - 2
-      if (depth < 1 || !transactions.some(({ docChanged }) => docChanged)) return null
+      // Undo brings back what was there, which may be two lists
+      const isEdited = transactions.some((change) => change.docChanged && !isHistoryTransaction(change))
+      if (depth < 1 || !isEdited) return null
       const list = $from.node(depth)
       const end = $from.after(depth)
       const isList = ['orderedList', 'bulletList'].includes(list.type.name)
