@@ -105,6 +105,12 @@ export const unlessToday = (date: string) => (comparableDay(date) === localDayTe
 export const forAnotherSession = (node: JSONContent, date = ''): JSONContent =>
   apply(laterRules(unlessToday(date)), node)
 
+const asItIs = (row: JSONContent) => row
+
+/** For text that is copied with the keyboard, perhaps into a letter: a follow-up that has passed is still part of it. */
+export const withDays = (node: JSONContent, date = ''): JSONContent =>
+  apply({ ...laterRules(unlessToday(date)), followUpDateRow: asItIs, labInvestigationRow: asItIs }, node)
+
 const noReading = {
   value: '',
   date: '',

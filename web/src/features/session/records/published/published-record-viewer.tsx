@@ -7,7 +7,7 @@ import { telemetry } from '@/core/telemetry'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '@/features/editor'
 import { sessionDocumentOf, type RecordDocument } from '@/features/note/documents'
 import { PanelMessage, toggled, type ScribeDocumentRequest } from '@/features/records/kit'
-import { forAnotherSession } from '../../for-another-session'
+import { withDays } from '../../for-another-session'
 import type { CopyFlow } from '../copy/copy-flow'
 import { childrenOf } from '../merge/nodes'
 import { loadPublishedRecord, type PublishedRecordResult } from './load-published-record'
@@ -83,7 +83,7 @@ const datedClipboard = (date: string | undefined) =>
       new Plugin({
         props: {
           transformCopied({ content, openStart, openEnd }, { state }) {
-            const dated = forAnotherSession({ type: 'doc', content: content.toJSON() as JSONContent[] }, date)
+            const dated = withDays({ type: 'doc', content: content.toJSON() as JSONContent[] }, date)
             return new Slice(Fragment.fromJSON(state.schema, dated.content), openStart, openEnd)
           },
         },

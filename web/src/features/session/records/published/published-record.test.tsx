@@ -81,17 +81,20 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
 })
 
-it('dates the vitals that are copied with the keyboard', async () => {
+it('dates the vitals that are copied with the keyboard, and keeps dates that have passed', async () => {
   const services = await connectStandIns()
   configureSDK()
-  const content = [sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '88' }] })]
+  const content = [
+    sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '88' }] }),
+    sectionOf('LAB_INVESTIGATIONS', { rows: [{ test_name: 'CBC', test_on: '12 Nov 25' }] }),
+  ]
   const data = { document_id: 'old', tiptap_json: { type: 'doc', content }, published_at: 1 }
   services.fail({ path: '/documents/old', status: 200, body: { data } })
   renderPage(<PublishedRecordViewer sessionId="s1" documentId="old" date="29 Oct 25" />)
   await screen.findByText('Pulse')
   const { editor } = document.querySelector('.ProseMirror') as HTMLElement & { editor: Editor }
   const { text } = editor.view.serializeForClipboard(editor.state.doc.slice(0))
-  expect(text).toMatch(/Pulse \| 88 \|.*\| 29 Oct 25 \|/)
+  expect(text).toMatch(/Pulse \| 88 \|.*\| 29 Oct 25 \|[^]*12 Nov 25/)
 })
 
 it('lists the records again when the doctor returns to them, and after an outage, with linked registrations', async () => {
