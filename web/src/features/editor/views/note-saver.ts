@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { Fragment, type Node } from '@tiptap/pm/model'
+import type { Node } from '@tiptap/pm/model'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { namePatientIfElsewhere, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
@@ -57,16 +57,22 @@ addExpiredSignOutHold(() => {
   return true
 })
 
-function isBlankRow({ type, attrs }: Node): boolean {
-  const config = configByRowName(type.name)
-  return !!config && isRowEmpty(config, attrs)
+function isBlank(node: Node): boolean {
+  const config = configByRowName(node.type.name)
+  return config ? isRowEmpty(config, node.attrs) : isBlankEntry(node) || isEmptySubLabel(node)
 }
 
 /** Nobody sees a new entry or row in the record or on paper before something is typed there. */
-const withoutBlankFields = (node: Node): Node => {
-  if (node.isTextblock) return node
-  const isBlank = (child: Node) => isBlankEntry(child) || isEmptySubLabel(child) || isBlankRow(child)
-  return node.copy(Fragment.from(node.children.filter((child) => !isBlank(child)).map(withoutBlankFields)))
+function areSameButForBlanks(one: Node, other: Node): boolean {
+  // This runs on every key, and all but the text being typed is shared with the saved note
+  if (one === other || one.isTextblock) return one.eq(other)
+  const filled = one.children.filter((child) => !isBlank(child))
+  const otherFilled = other.children.filter((child) => !isBlank(child))
+  return (
+    one.sameMarkup(other) &&
+    filled.length === otherFilled.length &&
+    filled.every((child, index) => areSameButForBlanks(child, otherFilled[index]!))
+  )
 }
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
@@ -120,7 +126,7 @@ export class NoteSaver {
     const { documentId } = this.ids()
     if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
     const doc = this.editor?.state.doc
-    return !!doc && withoutBlankFields(doc).eq(withoutBlankFields(this.savedDoc))
+    return !!doc && areSameButForBlanks(doc, this.savedDoc)
   }
 
   private forgetEdits(): void {
