@@ -1,5 +1,5 @@
 import { act, fireEvent, screen } from '@testing-library/react'
-import type { Editor } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import { describe, expect, it, vi } from 'vitest'
 import { documentToSections } from '@/features/note/sections'
@@ -141,19 +141,22 @@ it.each([
   expect(note.texts('kvItem')).toEqual([text, 'February'])
 })
 
-it.each([
-  new Event('compositionstart', { bubbles: true }),
-  new InputEvent('beforeinput', { bubbles: true, inputType: 'insertText' }),
-])('keeps a line for what an input method puts over several (%#)', async (event) => {
-  const note = await openNote(
-    sectionOf('NARRATIVE', { markdown: 'Rest\n\nGargle' }),
-    sectionOf('FOLLOW_UP', { date: 'In 3 days' }),
-  )
+/** Types over both lines of a section, above a follow-up date, into which the text must not go. */
+async function replaceBothLines(section: JSONContent, event: Event, text: string) {
+  const note = await openNote(section, sectionOf('FOLLOW_UP', { date: 'In 3 days' }))
   const [first, second] = note.find('paragraph')
   const selection = { from: first!.pos + 1, to: second!.pos + 1 + 'Gargle'.length }
   await act(async () => void note.editor.commands.setTextSelection(selection))
   await act(async () => void fireEvent(note.editor.view.dom, event))
-  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('आराम')))
+  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText(text)))
+  return note
+}
+
+it.each([
+  new Event('compositionstart', { bubbles: true }),
+  new InputEvent('beforeinput', { bubbles: true, inputType: 'insertText' }),
+])('keeps a line for what an input method puts over several (%#)', async (event) => {
+  const note = await replaceBothLines(sectionOf('NARRATIVE', { markdown: 'Rest\n\nGargle' }), event, 'आराम')
   expect([note.texts('paragraph')[0], ...note.texts('followUpDateText')]).toEqual(['आराम', 'In 3 days'])
 })
 
@@ -161,15 +164,7 @@ it.each([
   new KeyboardEvent('keydown', { bubbles: true, key: 'Delete' }),
   Object.assign(new Event('cut', { bubbles: true }), { clipboardData: { setData() {} } }),
 ])('keeps the caret in a list whose items are all deleted (%#)', async (event) => {
-  const note = await openNote(
-    sectionOf('LIST', { items: ['Rest', 'Gargle'] }),
-    sectionOf('FOLLOW_UP', { date: 'In 3 days' }),
-  )
-  const [first, second] = note.find('paragraph')
-  const selection = { from: first!.pos + 1, to: second!.pos + 1 + 'Gargle'.length }
-  await act(async () => void note.editor.commands.setTextSelection(selection))
-  await act(async () => void fireEvent(note.editor.view.dom, event))
-  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('Inhale')))
+  const note = await replaceBothLines(sectionOf('LIST', { items: ['Rest', 'Gargle'] }), event, 'Inhale')
   expect([note.texts('listItem'), note.texts('followUpDateText')]).toEqual([['Inhale'], ['In 3 days']])
 })
 
