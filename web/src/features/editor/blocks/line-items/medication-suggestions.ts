@@ -70,8 +70,7 @@ export async function suggestMedicationsForDiagnoses(editor: Editor): Promise<vo
   // The diagnosis was edited in the meantime
   if (String(codedDiagnosisIds(doc)) !== String(diagnosisIds)) return suggestMedicationsForDiagnoses(editor)
   const table = medicationTableOf(doc, config)
-  const rows = table?.node.children.map(({ attrs }) => attrs) ?? []
-  const suggestions = dedupeMedications(reply.data.medications, rows)
+  const suggestions = dedupeMedications(reply.data.medications, table?.node.children ?? [])
   if (!table) {
     if (!suggestions.length) return
     const section = newPrescribedMedicationsSection(crypto.randomUUID(), doc.childCount, suggestions)

@@ -83,7 +83,7 @@ export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandler
       tr.setNodeAttribute(pos, 'aiSuggestions', remaining)
       if (action === 'dismiss') return
       // "Accept all" adds no medicine twice, such as one accepted from Ask AI or typed in the meantime
-      const present = index === undefined ? node.children.map(({ attrs }) => attrs) : []
+      const present = index === undefined ? node.children : []
       const rows = withoutListedMedications(chosen.map(recordOrEmpty), present).map((suggestion) =>
         editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, suggestion)),
       )

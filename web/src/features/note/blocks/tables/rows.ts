@@ -46,17 +46,17 @@ export const comparableMedicine = (name: string) =>
 /** Drops medicines that the rows already have, where many generated and typed ones have no id. */
 export function withoutListedMedications<Suggestion extends NodeAttrs>(
   suggested: readonly Suggestion[],
-  rows: readonly NodeAttrs[],
+  rows: readonly { attrs: NodeAttrs }[],
 ): Suggestion[] {
   const idOf = (row: NodeAttrs) => cellText(row.medication_id).trim()
   const nameOf = (row: NodeAttrs) => comparableMedicine(cellText(row.drug_name).trim().toLowerCase())
-  const listed = new Set(rows.flatMap((row) => [idOf(row), nameOf(row)]).filter(Boolean))
+  const listed = new Set(rows.flatMap(({ attrs }) => [idOf(attrs), nameOf(attrs)]).filter(Boolean))
   return suggested.filter((one) => !listed.has(idOf(one)) && !listed.has(nameOf(one)))
 }
 
 export function dedupeMedications<Medication extends NodeAttrs>(
   suggested: readonly Medication[],
-  rows: readonly NodeAttrs[],
+  rows: readonly { attrs: NodeAttrs }[],
 ): Medication[] {
   const seen = new Set<string>()
   return withoutListedMedications(suggested, rows).filter(({ medication_id }) => {

@@ -65,11 +65,15 @@ it('accepts only usable suggestions', () => {
   }
   expect(suggestedValuesOf(medicationTableConfig, source)).toEqual({ dosage: '1 tablet', strength: '5' })
   const suggested = ['', 'known', 'new', ' new '].map((medication_id) => ({ medication_id }))
-  expect(dedupeMedications(suggested, [{ medication_id: 'known' }])).toEqual([{ medication_id: 'new' }])
+  expect(dedupeMedications(suggested, [{ attrs: { medication_id: 'known' } }])).toEqual([
+    { medication_id: 'new' },
+  ])
 })
 
 it('suggests no medicine that the table has without an id', () => {
-  const rows = ['Metformin 500 mg', 'aspirin', ''].map((drug_name) => ({ drug_name, medication_id: '' }))
+  const rows = ['Metformin 500 mg', 'aspirin', ''].map((drug_name) => ({
+    attrs: { drug_name, medication_id: '' },
+  }))
   const suggested = [
     'Metformin 500 mg Tablet',
     'Aspirin',

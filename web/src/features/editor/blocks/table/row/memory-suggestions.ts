@@ -45,10 +45,7 @@ export async function requestMemorySuggestions(
   const values = suggestedValuesOf(config, reply.data.sig)
   if (Object.keys(values).length)
     mergeAttrs(tr, now.row, { suggested_values: values, handled_suggestions: [] })
-  const medications = dedupeMedications(
-    reply.data.medications,
-    now.table.node.children.map(({ attrs }) => attrs),
-  )
+  const medications = dedupeMedications(reply.data.medications, now.table.node.children)
   if (medications.length || listOrEmpty(now.table.node.attrs.aiSuggestions).length)
     tr.setNodeAttribute(now.table.pos, 'aiSuggestions', medications)
   if (tr.docChanged) editor.view.dispatch(closeHistory(tr))
