@@ -1,6 +1,8 @@
 import { useEffect, useRef } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import type { TrayAppointment } from '@bridge/contract.ts'
 import { useHostBridge } from '@/core/platform'
+import { useAppStore } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
 import {
   summaryOf,
@@ -28,8 +30,17 @@ export function QueueFeed() {
     ...doctorOptions(selection.doctorId, doctorsOf(selection.clinicId ?? ALL)),
     statuses: [...STATUS_LABELS.keys()],
   })
+  // Patients keep their status until their visit is ended, which can be hours after they were recorded
+  const waiting = useAppStore(
+    useShallow(({ sessionV2ContentById: sessions }) =>
+      appointments.filter(({ scribe_sessions: [latest] }) => {
+        const phase = latest && sessions[latest.txn_id]?.phase
+        return !latest?.completed && phase !== 'processing' && phase !== 'output'
+      }),
+    ),
+  )
   const next = (config.clinics.length === 0 ? [] : (['Ongoing', 'Booked'] as const)).flatMap((section) =>
-    appointments.filter((appointment) => sectionOf(appointment) === section).slice(0, PER_SECTION),
+    waiting.filter((appointment) => sectionOf(appointment) === section).slice(0, PER_SECTION),
   )
   const patients = usePatientsBulk(next.map(({ patient_oid }) => patient_oid))
   const isReady =
@@ -42,7 +53,7 @@ export function QueueFeed() {
     traySessions.clear()
     for (const { id, scribe_sessions } of next) {
       const [latest] = scribe_sessions
-      if (latest && !latest.completed) traySessions.set(id, latest.txn_id)
+      if (latest) traySessions.set(id, latest.txn_id)
     }
   })
 

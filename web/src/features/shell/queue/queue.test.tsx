@@ -569,3 +569,19 @@ it('sends the tray the newest list, and only when it differs', async () => {
   await deliver(booked, appointment('a3', ravi.oid))
   await waitFor(() => expect(sent().slice(before)).toEqual([['Ongoing Ravi Sample', 'Booked Meera Sample']]))
 })
+
+it('lists nobody in the tray who has been recorded', async () => {
+  const send = vi.spyOn(hostBridge, 'sendAppointments')
+  const listed = () => send.mock.lastCall?.[0].map(({ appointmentId }) => appointmentId)
+  store().setLoggedInUserDetails({ oid: sampleDoctor.oid, 'b-id': sampleDoctor.workspaceId })
+  renderPage(<QueueFeed />)
+  const seen = { meta_data: { scribe_sessions: { me: [{ txn_id: 'done', completed: true }] } } }
+  await deliver(
+    ...['a1', 'a2', 'a3'].map((id) => appointment(id, ravi.oid, seen)),
+    appointment('a4', ravi.oid, linkedTo('live')),
+    appointment('a5', meera.oid),
+  )
+  await waitFor(() => expect(listed()).toEqual(['a4', 'a5']))
+  act(() => setRecordingSession('live', { phase: 'processing' }))
+  await waitFor(() => expect(listed()).toEqual(['a5']))
+})
