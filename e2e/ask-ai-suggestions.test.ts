@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ToolResult } from '@services/agent/turn.ts'
 import { openAppWithAssistant } from './harness/ask-ai.ts'
-import { textOfPdf } from './harness/pdf.ts'
+import { textOfPdf, topInPdf } from './harness/pdf.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('shows suggestions in text and table, and saves only what the doctor accepts and does not undo', async () => {
@@ -164,7 +164,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}"><q>Rest</q></a></td></tr></table>
     <div style="overflow: hidden"><table style="min-width: 40cm"><tr><td>Dose</td><td align="right">Last column</td></tr></table></div>
     <details><summary>Dust?</summary>Wash the bedding</details>
-    <p style="padding-top: 30cm">Second page <input type="radio" checked> No <input type="radio"> Yes</p>
+    <p style="padding-top: 30cm">Second page <input value="P-12"> <input type="radio" checked> No <input type="radio"> Yes</p>
     \`\`\``
   const results: ToolResult[] = []
   agent.replyWith(async (turn) => {
@@ -178,27 +178,32 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     await turn.callTool('show_media_card', { title: 'Care plan', action: 'download', link })
     turn.say('Here it is.')
   })
+  const bytesOfLastPdf = async () => {
+    await askAi.button('Preview').last().click()
+    const url = await page.getByRole('dialog').locator('iframe').getAttribute('src')
+    const bytes = await page.evaluate(
+      async (blob) => [...new Uint8Array(await (await fetch(blob)).arrayBuffer())],
+      url!,
+    )
+    await page.getByRole('button', { name: 'Close preview' }).click()
+    return Uint8Array.from(bytes)
+  }
   await askAi.open()
   await askAi.ask('Make a care plan')
-  await askAi.button('Preview').click()
-  const url = await page.getByRole('dialog').locator('iframe').getAttribute('src')
-  const bytes = await page.evaluate(
-    async (blob) => [...new Uint8Array(await (await fetch(blob)).arrayBuffer())],
-    url!,
-  )
+  const bytes = await bytesOfLastPdf()
 
   expect(results.map(({ structuredContent }) => structuredContent)).toMatchObject([
     { code: 'invalid_html' },
     { file_name: 'care-plan.pdf', letterhead_added: false },
   ])
-  const text = await textOfPdf(Uint8Array.from(bytes))
+  const text = await textOfPdf(bytes.slice())
   for (const words of [
     'Care plan',
     'Warnings Call if SBP <target for 2 days, never with alcohol',
     '« Rest »',
     'Last column',
     'Wash the bedding',
-    'Second page ☑ No ☐ Yes',
+    'Second page P-12 ☑ No ☐ Yes',
     // The Urdu line from left to right, as it is drawn
     'mg 650',
     'AI-generated from the note.',
@@ -207,4 +212,17 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   expect(text).not.toMatch(/Hidden|```/)
   expect(Buffer.from(bytes).includes('/leak')).toBe(false)
   expect(services.log.filter(({ path }) => path.includes('/leak'))).toEqual([])
+
+  // A signature at the foot of a short page
+  agent.replyWith(async (turn) => {
+    const html =
+      '<style>.sign { position: absolute; bottom: 9px }</style><h1>Sick note</h1><p>Rest</p><div class="sign">Signature</div>'
+    const { link } = (await turn.callTool('generate_pdf', { html })).structuredContent
+    await turn.callTool('show_media_card', { title: 'Sick note', action: 'download', link })
+    turn.say('Please sign it.')
+  })
+  await askAi.ask('Write a sick note')
+  await askAi.panel.getByText('Please sign it.').waitFor()
+  const note = await bytesOfLastPdf()
+  expect(await topInPdf(note.slice(), 'Signature')).toBeGreaterThan((await topInPdf(note, 'Rest')) + 200)
 })

@@ -26,6 +26,10 @@ it.each([
     '.log { height: 120px; overflow-y: auto }',
     '.log { min-height: min(120px, var(--text-height)); overflow: visible }',
   ],
+  [
+    '.page { height: 1050px } .frame { position: relative; height: 100% }',
+    '.page { min-height: min(1050px , var(--text-height))} .frame { position: relative; min-height: calc(var(--text-height) - 120px) }',
+  ],
   ['.floats { overflow: hidden }', '.floats { overflow: hidden }'],
   [
     '.chart { align-items: flex-end; height: 160px; overflow: hidden }',

@@ -27,14 +27,18 @@ const decodeSymbols = (css: string) =>
   })
 
 const PAGE_HEIGHT =
-  /(?<![-\w(])height(?=\s*:\s*(calc\()?(29[67](\.\d+)?mm|29\.7cm|11(\.69?)?in|112\dpx|100vh))/gi
+  /(?<![-\w(])height(?=\s*:\s*(calc\()?(2[4-9]\d(\.\d+)?mm|2[4-9](\.\d+)?cm|1[01](\.\d+)?in|(9|1[01])\d\dpx|100vh))/gi
 const MIN_HEIGHT = /(?<![-\w(])min-height\s*:\s*((calc\()?[1-9][^;!]*)/gi
+const FULL_HEIGHT = /(?<![-\w(])height\s*:\s*100%/gi
 const TEXT_HEIGHT = /(?<![-\w(])height(?=\s*:\s*\d{3}(?!%))/gi
 
 /** Paper doesn't scroll: the end of a long text would be missing. `pdf-page.css` does the same for wide tables. */
 const releaseBoxes = (css: string) =>
   css.replace(/[^{}]+/g, (rule) => {
     let printed = rule.replace(PAGE_HEIGHT, 'min-height')
+    // Without a height of its own, a page leaves none to a frame in it, whose signature would cover the text
+    if (/position\s*:\s*relative/i.test(rule) && css.search(PAGE_HEIGHT) >= 0)
+      printed = printed.replace(FULL_HEIGHT, 'min-height: calc(var(--text-height) - 120px)')
     // Otherwise "auto" is there to enclose floats
     if (/overflow-[xy]|flex\s*:|height/i.test(rule))
       printed = printed.replace(/overflow(-[xy])?\s*:\s*(auto|scroll)/gi, 'overflow: visible')
@@ -85,6 +89,8 @@ export function cleanPdfHtml(html: string): { css: string; body: string } {
   // Form controls are removed, but "Smoker: No Yes" says nothing
   for (const box of parsed.querySelectorAll<HTMLInputElement>('[type=checkbox], [type=radio]'))
     box.replaceWith(box.checked ? '☑' : '☐')
+  for (const field of parsed.querySelectorAll<HTMLInputElement>('input:not([type=hidden]), textarea, select'))
+    field.replaceWith(field.value)
   for (const details of parsed.querySelectorAll('details')) details.open = true
   // Without its background, white text would be invisible
   const bodyRule = `body { ${sanitizePdfCss(parsed.body.getAttribute('style') ?? '')} }`
