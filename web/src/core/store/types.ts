@@ -100,6 +100,8 @@ export interface QueueSelection {
   /** "all" or a doctor's id. */
   doctorId: string | null
   queueIds: string[] | null
+  /** The day on which `queueIds` was chosen. */
+  queuesChosenOn?: number
   /** Start of the shown day in epoch milliseconds; null means today. */
   dayStartMs: number | null
   /** The day on which `dayStartMs` was chosen. On the next day the queue shows today again. */

@@ -34,7 +34,8 @@ export interface ListedAppointment {
   sortValues: ReadonlyMap<string, number | null>
 }
 
-export const hasVisitEnded = ({ status }: QueueAppointment) => status === 'CM' || status === 'CMNP'
+export const hasVisitEnded = ({ status }: Pick<QueueAppointment, 'status'>) =>
+  status === 'CM' || status === 'CMNP'
 
 const SORT_FIELDS = [
   'start_time',

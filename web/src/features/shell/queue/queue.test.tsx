@@ -27,9 +27,11 @@ import { QueueFeed } from './queue-feed'
 
 let sdk: ReturnType<typeof standInSdk>
 let watcher: AppointmentWatcher | undefined
+let watchedStatuses: string[]
 vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
 vi.mock('@/features/queue/watch-appointments', () => ({
-  watchAppointments: (_filter: object, given: AppointmentWatcher) => (
+  watchAppointments: (filter: { statuses: string[] }, given: AppointmentWatcher) => (
+    (watchedStatuses = filter.statuses),
     (watcher = given),
     () => (watcher = undefined)
   ),
@@ -520,10 +522,16 @@ it('replaces a stored clinic and doctor that no longer exist, and keeps the last
   )
 })
 
-it('shows the queue of the day again on the day after another one was chosen', async () => {
+it('shows who waits today again on the day after another day or the finished visits were chosen', async () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 26, 18), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { user } = showSidebar('my_queue')
+  const queuesButton = await screen.findByRole('button', { name: 'Choose queues' })
+  await user.click(queuesButton)
+  for (const name of ['Completed', 'Checked in', 'Booked'])
+    await user.click(screen.getByRole('checkbox', { name }))
+  await user.click(queuesButton)
+  expect(watchedStatuses).toEqual(['CM', 'CMNP'])
   await user.click(await screen.findByRole('button', { name: 'View queue for other dates' }))
   await user.click(screen.getByRole('button', { name: /Dec 27/ }))
   await screen.findByText('Viewing queue for Dec 27, 2026')
@@ -532,6 +540,7 @@ it('shows the queue of the day again on the day after another one was chosen', a
     act(() => void window.dispatchEvent(new Event('focus')))
     await screen.findByText("Today's queue")
   }
+  expect(watchedStatuses).toEqual(['OG', 'CK', 'BK'])
 })
 
 it('names the days of the time zone that the doctor has travelled to', async () => {

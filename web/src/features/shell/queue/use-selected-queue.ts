@@ -4,6 +4,7 @@ import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import {
   defaultQueueIds,
+  hasVisitEnded,
   useAppointments,
   useQueueConfig,
   useToday,
@@ -72,11 +73,11 @@ export type SelectedQueue = ReturnType<typeof useSelectedQueue>
 /** The appointments of the selected day, doctors and queues. Keeps the store's `queueCount` up to date. */
 export function useSelectedQueue() {
   const { config, selection, doctorsOf } = useQueueSelection()
-  const { clinicId, doctorId, dayStartMs, dayChosenOn } = selection
+  const today = useToday()
+  const { clinicId, doctorId, dayStartMs, dayChosenOn, queuesChosenOn = today } = selection
   const setQueueSelection = useAppStore((state) => state.setQueueSelection)
   const setQueueCount = useAppStore((state) => state.setQueueCount)
   const queueConfig = useQueueConfig()
-  const today = useToday()
   const day = Number.isFinite(dayStartMs) && dayChosenOn === today ? dayStartMs! : today
 
   const isChecked = useRef(false)
@@ -92,7 +93,11 @@ export function useSelectedQueue() {
   const { queues } = queueConfig
   const defaults = defaultQueueIds(queues)
   const chosen = queues.filter(({ id }) => selection.queueIds?.includes(id))
-  const selected = chosen.length > 0 ? chosen : queues.filter(({ id }) => defaults.includes(id))
+  // Who looked through the finished visits in the evening would find an empty queue in the morning
+  const isOver =
+    queuesChosenOn !== today &&
+    chosen.every(({ statuses }) => statuses.every((status) => hasVisitEnded({ status })))
+  const selected = chosen.length > 0 && !isOver ? chosen : queues.filter(({ id }) => defaults.includes(id))
   const selectedIds = selected.map(({ id }) => id)
   const statuses = [...new Set(selected.flatMap((queue) => queue.statuses))]
   const list = useAppointments({
@@ -123,7 +128,7 @@ export function useSelectedQueue() {
   const toggleQueue = (key: string) => {
     const toggled = selectedIds.includes(key) ? selectedIds.filter((id) => id !== key) : [...selectedIds, key]
     const queueIds = key === ALL_QUEUES ? queues.map(({ id }) => id) : toggled
-    if (queueIds.length > 0) return setQueueSelection({ queueIds })
+    if (queueIds.length > 0) return setQueueSelection({ queueIds, queuesChosenOn: today })
     const properties = { reason: 'last_selected_queue', queue_id: key }
     telemetry.log({ name: 'queue_filter_toggle_blocked', properties })
   }
