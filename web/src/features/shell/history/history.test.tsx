@@ -146,6 +146,16 @@ it('keeps loading until a status filter has a match', async () => {
   await screen.findByText('Patient 35')
 })
 
+it('counts a visit as completed once its notes are there, though the list was loaded before', async () => {
+  serve([entry(0, 'in-progress')])
+  const { user } = showSidebar('past_sessions')
+  await screen.findByText('Patient 0')
+  act(() => useAppStore.getState().setSessionV2Content('s0', { phase: 'output' }))
+  await user.click(screen.getByRole('button', { name: 'Filter sessions by status' }))
+  await user.click(screen.getByRole('checkbox', { name: /In Progress/ }))
+  screen.getByText('Patient 0')
+})
+
 it('drops a discarded session, which the service lists until it is cancelled', async () => {
   serve(entries(2))
   const cancelled = later<object>()

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { useAppStore } from '@/core/store'
 import type { FilterGroup } from '../controls/filter-popover'
 import { sessionStatusDisplay } from '../controls/session-status'
 import type { PastSessionItem } from './transaction-history'
@@ -13,29 +14,34 @@ const ALL_KEYS = GROUPS.map(({ key }) => key)
 export type SortDirection = 'asc' | 'desc'
 export type SessionFilters = ReturnType<typeof useSessionFilters>
 
-const withStatus = (sessions: PastSessionItem[], statuses: string[]) =>
-  sessions.filter(({ processing_status }) => statuses.includes(processing_status))
-
 /** The status filter and the order of the loaded sessions. */
 export function useSessionFilters(sessions: PastSessionItem[]) {
   const [ticked, setTicked] = useState(ALL_KEYS)
   const [sortOrder, toggleSortOrder] = useState<SortDirection>('desc')
   const isFilterActive = ticked.length < GROUPS.length
+  // The list may have been loaded while the service still worked on them
+  const finishedIds = useAppStore(({ sessionV2ContentById }) =>
+    sessions.flatMap(({ txn_id }) => (sessionV2ContentById[txn_id]?.phase === 'output' ? txn_id : [])).join(),
+  )
 
   const derived = useMemo(() => {
+    const withStatus = (statuses: string[]) =>
+      sessions.filter(({ txn_id, processing_status }) =>
+        statuses.includes(finishedIds.includes(txn_id) ? 'success' : processing_status),
+      )
     const shownStatuses = GROUPS.flatMap(({ key, statuses }) => (ticked.includes(key) ? statuses : []))
-    const kept = isFilterActive ? withStatus(sessions, shownStatuses) : sessions
+    const kept = isFilterActive ? withStatus(shownStatuses) : sessions
     return {
       filteredSessions: sortOrder === 'asc' ? kept.toReversed() : kept,
       filterGroupsWithCounts: GROUPS.map(({ key, label, statuses }): FilterGroup => ({
         key,
         label,
         icon: sessionStatusDisplay({ processingStatus: statuses[0]! }).icon,
-        count: withStatus(sessions, statuses).length,
+        count: withStatus(statuses).length,
         checked: ticked.includes(key),
       })),
     }
-  }, [sessions, ticked, isFilterActive, sortOrder])
+  }, [sessions, finishedIds, ticked, isFilterActive, sortOrder])
 
   return {
     ...derived,
