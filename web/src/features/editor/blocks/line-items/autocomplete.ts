@@ -27,6 +27,7 @@ import { arrowStep, wrapAround } from '../shared/list-keys'
 import { afterPress } from '../shared/settled-pointer'
 import {
   advanceAfterAccept,
+  focusBelow,
   focusSubLabelSlot,
   lineItemFieldAt,
   removeEntry,
@@ -117,7 +118,7 @@ function cancelField(
   if (!textOnEntry && holder.children.every((child) => child === fieldNode || !child.textContent.trim())) {
     if (field === 'name') removeEntry(tr, context)
     else removeSubLabel(tr, context)
-    return 'leave'
+    return { pos: itemPos, placeCaret: focusBelow }
   }
   if (fieldNode.textContent !== textOnEntry) replaceNodeText(tr, fieldPos, textOnEntry)
   if (field === 'name' && itemNode.attrs.codedName !== codingOnEntry.codedName)

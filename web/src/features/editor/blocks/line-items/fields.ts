@@ -11,6 +11,7 @@ import {
   type LineItemCoding,
 } from '@/features/note/blocks'
 import { moveCaretToNodeEnd, replaceNodeText, setNodeAttributes } from '../../editing/transactions'
+import { exitBlockBelow } from '../shared/field-keymap'
 
 export interface LineItemFieldContext {
   field: 'name' | 'key' | 'value'
@@ -90,6 +91,14 @@ export const focusSubLabelSlot = (tr: Transaction, itemPos: number) =>
 
 export const addEntry = (tr: Transaction, categoryPos: number) =>
   focusEmptyLastChild(tr, 'lineItem', categoryPos)
+
+export const insertEntry = (tr: Transaction, pos: number) => focusEmpty(tr, 'lineItem', pos)
+
+/** Puts the caret below the section. */
+export function focusBelow(tr: Transaction, pos: number): void {
+  const $pos = tr.doc.resolve(pos)
+  exitBlockBelow(tr, { listPos: $pos.before(1), listNode: $pos.node(1) })
+}
 
 export function focusNextEntry(tr: Transaction, itemPos: number): void {
   const next = endOf(tr, itemPos)

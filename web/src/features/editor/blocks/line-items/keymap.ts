@@ -1,10 +1,12 @@
 import type { Transaction } from '@tiptap/pm/state'
-import { fieldKeymap } from '../shared/field-keymap'
+import { fieldKeymap, type Leave } from '../shared/field-keymap'
 import {
+  focusBelow,
   focusNextEntry,
   focusPreviousField,
   focusSubLabelSlot,
   focusSubLabelValue,
+  insertEntry,
   isBlankEntry,
   isEmptySubLabel,
   lineItemFieldAt,
@@ -18,10 +20,14 @@ import {
 } from './fields'
 import { isNextEntry, isUnlabeledDetail } from './options'
 
-function leaveIfBlank(tr: Transaction, context: LineItemFieldContext): 'leave' | undefined {
+function leaveIfBlank(
+  tr: Transaction,
+  context: LineItemFieldContext,
+  placeCaret: Leave['placeCaret'],
+): Leave | undefined {
   if (!isBlankEntry(context.itemNode)) return undefined
   removeEntry(tr, context)
-  return 'leave'
+  return { pos: context.itemPos, placeCaret }
 }
 
 export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
@@ -29,7 +35,7 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
     const { field, fieldNode, attrNode, itemPos, category } = context
     const filled = fieldNode.content.size > 0
     if (field === 'name') {
-      if (!filled) return leaveIfBlank(tr, context)
+      if (!filled) return leaveIfBlank(tr, context, focusBelow)
       return category.free ? focusNextEntry(tr, itemPos) : focusSubLabelSlot(tr, itemPos)
     }
     if (isEmptySubLabel(attrNode)) return removeSubLabelAndNextEntry(tr, context)
@@ -47,7 +53,8 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
   shiftTab: focusPreviousField,
   backspaceAtStart(tr, context) {
     const { field, fieldNode, attrNode } = context
-    if (field === 'name') return leaveIfBlank(tr, context)
+    // Who holds Backspace to correct the name types it anew
+    if (field === 'name') return leaveIfBlank(tr, context, insertEntry)
     if (field === 'value' ? !fieldNode.content.size : isEmptySubLabel(attrNode)) removeSubLabel(tr, context)
   },
 })

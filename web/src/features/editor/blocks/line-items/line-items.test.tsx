@@ -90,6 +90,25 @@ describe('keys', () => {
     expect(note.lines()).toEqual(lines)
   })
 
+  it('keeps what is typed after a key has removed a blank entry', async () => {
+    const note = await openList('other_allergy', latex)
+    // The focus has left the note, and the first letter brings it back
+    async function typeOn(text: string) {
+      expect(document.activeElement).toBe(document.body)
+      act(() => void fireEvent.keyDown(document.body, { key: text[0] }))
+      expect(document.activeElement).toBe(note.editor.view.dom)
+      await note.keys(text)
+    }
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', '{Enter}', '{Backspace}')
+    await typeOn('Egg')
+    expect(note.lines()).toEqual(['Latex', 'Egg'])
+    await note.keys('{Enter}', '{Enter}', '{Enter}')
+    await typeOn('No asthma')
+    expect(note.lines()).toEqual(['Latex', 'Egg'])
+    expect(note.texts('paragraph')).toContain('No asthma')
+  })
+
   it.each([
     ['condition', '2019', ['Latex; Since=2019', '']],
     ['condition', 'since childhood', ['Latex; Since=childhood', '']],

@@ -19,8 +19,13 @@ export const contextOfSelection = <Context>(
   locate: FieldLocator<Context>,
 ) => ($from.sameParent($to) ? locate($from) : undefined)
 
-/** "leave" also blurs the editor. */
-type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
+/** Also blurs the editor. What is typed then goes on where `placeCaret` puts the caret, near `pos`. */
+export interface Leave {
+  pos: number
+  placeCaret: (tr: Transaction, pos: number) => void
+}
+
+type FieldAction<Context> = (tr: Transaction, context: Context) => Leave | boolean | void
 
 export function runFieldAction<Context>(
   editor: Editor,
@@ -30,7 +35,32 @@ export function runFieldAction<Context>(
   const { tr } = editor.state
   const outcome = action(tr, context)
   if (tr.docChanged || tr.selectionSet) editor.view.dispatch(tr.scrollIntoView())
-  if (outcome === 'leave') leaveEditor(editor.view)
+  if (typeof outcome !== 'object') return
+  leaveEditor(editor.view)
+  awaitTyping(editor, outcome)
+}
+
+/** Who looks at the patient types on: without the focus, each letter would be lost. */
+function awaitTyping({ view }: Editor, { pos, placeCaret }: Leave): void {
+  const blockAround = () => view.state.doc.resolve(Math.min(pos, view.state.doc.content.size)).parent.type
+  const block = blockAround()
+  const waiting = new AbortController()
+  const options = { capture: true, signal: waiting.signal }
+  const stop = () => waiting.abort()
+  for (const type of ['focusin', 'pointerdown']) document.addEventListener(type, stop, options)
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key.length > 1 || event.key === ' ' || event.ctrlKey || event.metaKey) return
+    stop()
+    if (view.isDestroyed || !view.editable || blockAround() !== block) return
+    // "/" would open the search for patients
+    event.stopPropagation()
+    const { tr } = view.state
+    placeCaret(tr, pos)
+    view.dispatch(tr.scrollIntoView())
+    // The letter goes where the focus is after this event
+    view.focus()
+  }
+  document.addEventListener('keydown', onKeyDown, options)
 }
 
 /** Not the blur command, which waits a frame: a quick key would land in the field before. */
