@@ -1,5 +1,5 @@
 /** Ties the agent client to React: mount `VantriProvider`, and read and drive the chat with `useVantri`. */
-export { toInitialMessage } from './chat-helpers'
+export { questionText, toInitialMessage } from './chat-helpers'
 export * from './store/types'
 export type { AssistantStorage } from './store/write-behind-storage'
 export { useVantri, type ElicitationHandle, type ElicitationOption, type Vantri } from './use-vantri'

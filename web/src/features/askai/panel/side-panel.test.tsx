@@ -185,8 +185,12 @@ it('shows which answer was picked, and accepts no question until it was sent', a
   const sending = gate()
   server.fail({ path: '/tools/', heldUntil: sending.opened })
   const options = ['Three days', 'A week'].map((label) => ({ label, value: label }))
-  agent.replyWith((turn) => turn.ask('pills', { text: 'How long?', options }), saying('Noted.'))
+  agent.replyWith((turn) => {
+    turn.say('He needs rest.')
+    turn.ask('pills', { text: 'How long?', options })
+  }, saying('Noted.'))
   await ask('Go')
+  await screen.findByText('How long?')
   await userEvent.click(await button('A week'))
   await screen.findByText('Thinking…')
   screen.getByRole('button', { name: 'A week', pressed: true })

@@ -67,6 +67,7 @@ const Item = memo(
           <ToolElicitation
             key={key}
             toolKey={key}
+            replyText={reply.text}
             sessionId={sessionId}
             disabled={!isLast}
             sendMessage={props.sendMessage}

@@ -3,12 +3,19 @@ import { isRecord } from '@common/is-record.ts'
 import { logAskAiEvent } from '@/core/telemetry'
 import { Button, Checkbox, cn } from '@/core/ui'
 import { TIRSA_COMPONENTS } from '@/features/agent'
-import { useVantri, type ElicitationEntry, type ElicitationOption, type Vantri } from '../../binding'
+import {
+  questionText,
+  useVantri,
+  type ElicitationEntry,
+  type ElicitationOption,
+  type Vantri,
+} from '../../binding'
 import { focusComposer } from '../../panel/chrome/composer'
 import { AskAiQuickReplies } from '../reply/quick-replies'
 
 interface ToolElicitationProps {
   toolKey: string
+  replyText: string
   sessionId: string
   /** The chat has moved on from this reply. */
   disabled: boolean
@@ -30,10 +37,17 @@ function optionsOf({ input }: ElicitationEntry): ElicitationOption[] {
 }
 
 /** A choice that the agent offers under its reply. */
-export function ToolElicitation({ toolKey, sessionId, disabled, sendMessage }: ToolElicitationProps) {
+export function ToolElicitation({
+  toolKey,
+  replyText,
+  sessionId,
+  disabled,
+  sendMessage,
+}: ToolElicitationProps) {
   const entry = useVantri((state) => state.elicitationState[toolKey])
   if (!entry) return null
   const { component } = entry
+  const question = questionText(entry.input)
   // Restored from a stored chat and never answered, so it can still be answered
   const isRestored = entry.disabled && !entry.active && !entry.response_value
   const props: ChoiceProps = {
@@ -49,8 +63,18 @@ export function ToolElicitation({ toolKey, sessionId, disabled, sendMessage }: T
       void sendMessage({ message, toolCalled: true, tool_key: toolKey, selectedComponent })
     },
   }
-  if (component === TIRSA_COMPONENTS.PILL) return <PillElicitation {...props} />
-  return component === TIRSA_COMPONENTS.MULTI ? <MultiSelectElicitation {...props} /> : null
+  if (component !== TIRSA_COMPONENTS.PILL && component !== TIRSA_COMPONENTS.MULTI) return null
+  return (
+    <>
+      {/* Without a text of its own, the reply is the question */}
+      {!replyText.includes(question) && <p>{question}</p>}
+      {component === TIRSA_COMPONENTS.PILL ? (
+        <PillElicitation {...props} />
+      ) : (
+        <MultiSelectElicitation {...props} />
+      )}
+    </>
+  )
 }
 
 function PillElicitation({ options, disabled, onAnswer }: ChoiceProps) {
