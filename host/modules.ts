@@ -201,7 +201,13 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   // Tray, shortcuts and their preferences
   const autoLaunch = createAutoLaunch({ environment, store: storeOf('auto-launch-prefs') })
   const shortcuts = createShortcuts({ platform, scribe, reporting, sendScribeCommand, writeOverlayLog })
-  const helperPreferences = createHelperPreferences({ platform, helper, shortcuts, writeOverlayLog })
+  const helperPreferences = createHelperPreferences({
+    platform,
+    helper,
+    store: storeOf('helper-prefs'),
+    shortcuts,
+    writeOverlayLog,
+  })
   const tray = createTrayKeeper({ environment, mainWindow, tokens, scribe, reporting, sendScribeCommand })
 
   scribe.changed.add(() => {

@@ -1,6 +1,6 @@
 import type { HostChannels } from '../bridge/channels.ts'
 import type { NotificationPrefs, ShortcutPrefs } from '../bridge/contract.ts'
-import type { HelperLink, WriteLog } from '../contracts.ts'
+import type { HelperLink, SettingsStore, WriteLog } from '../contracts.ts'
 import type { Platform } from '../environment.ts'
 import { normalizeAccelerator, type Shortcuts } from '../menu/shortcuts.ts'
 import { asRecord, lenientBoolean } from './lenient.ts'
@@ -31,7 +31,8 @@ export function normalizeShortcutPrefs(value: unknown, platform: Platform): Shor
 }
 
 /**
- * Preferences that the native helper owns. The host caches them, and uses the cache while the helper is disconnected.
+ * Preferences that the native helper owns. The host caches them, and uses the cache while the helper is disconnected. It
+ * outlives a restart: without its .NET runtime the helper never connects, and the doctor's shortcut would be forgotten.
  */
 function createHelperPreference<T extends object>(options: {
   /** The name used in requests to the helper. */
@@ -40,12 +41,18 @@ function createHelperPreference<T extends object>(options: {
   label: string
   normalise: (value: unknown) => T
   helper: () => HelperLink | null
+  store: SettingsStore
   writeOverlayLog: WriteLog
 }) {
-  const { name, label, normalise, helper, writeOverlayLog } = options
-  let cached = normalise(undefined)
+  const { name, label, normalise, helper, store, writeOverlayLog } = options
+  let cached = normalise(store.get(name))
   /** The helper doesn't have the cached values yet. */
-  let isUnsent = false
+  let isUnsent = asRecord(store.get(name))['isUnsent'] === true
+  function cache(values: T, unsent: boolean): void {
+    cached = values
+    isUnsent = unsent
+    store.set(name, { ...cached, isUnsent })
+  }
   const connectedHelper = () => {
     const link = helper()
     return link?.isConnected() ? link : null
@@ -56,8 +63,7 @@ function createHelperPreference<T extends object>(options: {
     const answer = normalise(await link.request(`overlay.${name}.${verb}`, payload, { timeoutMs }))
     // The answer lacks what was changed meanwhile.
     if (known !== changes) return
-    cached = answer
-    isUnsent = false
+    cache(answer, false)
   }
 
   const merged = (partial: unknown) => normalise({ ...cached, ...asRecord(partial) })
@@ -77,9 +83,8 @@ function createHelperPreference<T extends object>(options: {
       return cached
     },
     async update(partial: unknown): Promise<T> {
-      cached = merged(partial)
+      cache(merged(partial), true)
       changes++
-      isUnsent = true
       const link = connectedHelper()
       if (!link) {
         writeOverlayLog(`main cached ${label} (native disconnected)`, cached)
@@ -110,6 +115,7 @@ interface HelperPreferences {
 export function createHelperPreferences(options: {
   platform: Platform
   helper: () => HelperLink | null
+  store: SettingsStore
   shortcuts: Pick<Shortcuts, 'registerToggleShortcut' | 'unregisterToggleShortcut'>
   writeOverlayLog: WriteLog
 }): HelperPreferences {

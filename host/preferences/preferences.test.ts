@@ -16,7 +16,7 @@ import { registerWhatsAppPreferences } from './whatsapp-preferences.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 
-function setUpHelperPreferences(helper: HelperLink | null = null) {
+function setUpHelperPreferences(helper: HelperLink | null = null, store = memoryStore()) {
   const { channels, say } = testChannels()
   const applied: string[] = []
   const shortcuts = {
@@ -30,6 +30,7 @@ function setUpHelperPreferences(helper: HelperLink | null = null) {
   const preferences = createHelperPreferences({
     platform: 'win32',
     helper: () => helper,
+    store,
     shortcuts,
     writeOverlayLog: () => {},
   })
@@ -52,6 +53,21 @@ it('parses each field from a page separately, and applies the shortcut', async (
     { enabled: true, shortcut: 'Alt + S' },
     ['none', 'Control+Shift+R', 'Alt+S'],
   ])
+})
+
+it('keeps a shortcut that was changed without the helper, and tells the helper after a restart', async () => {
+  const store = memoryStore()
+  await setUpHelperPreferences(null, store).say('desktop:shortcut-prefs:update', { shortcut: 'Alt + R' })
+  const request = vi.fn<HelperLink['request']>(async (_name, payload) => payload)
+  const helper = { isConnected: () => true, request, sendEvent: () => {} }
+  const { applied, preferences } = setUpHelperPreferences(helper, store)
+  preferences.applyShortcut()
+  expect(applied).toEqual(['Alt+R'])
+  await preferences.syncWithHelper()
+  expect(request.mock.calls.find(([name]) => name === 'overlay.shortcut.update')?.[1]).toEqual({
+    enabled: true,
+    shortcut: 'Alt + R',
+  })
 })
 
 it('applies the saved shortcut once the helper is ready, and refuses one that is not available', async () => {
