@@ -18,7 +18,7 @@ export function buildPdfHtml(html: string, title: string, letterhead: PrintLette
 </head><body>
 <div class="print-header-frame">${image('header', letterhead.headerImage)}</div>
 <div class="print-footer-frame"><div class="pdf-ai-line">${AI_LINE}</div><div class="pdf-footer-art">${image('footer', letterhead.footerImage)}</div></div>
-<div class="print-flow"><div class="print-body${/absolute/i.test(css + body) ? ' page-high' : ''}">${body}</div></div>
+<div class="print-flow"><div class="print-body${/position\s*:\s*absolute/i.test(css + body) ? ' page-high' : ''}">${body}</div></div>
 </body></html>`
 }
 
