@@ -27,7 +27,7 @@ const decodeSymbols = (css: string) =>
   })
 
 const PAGE_HEIGHT =
-  /(?<![-\w(])height(?=\s*:\s*(calc\()?(2[4-9]\d(\.\d+)?mm|2[4-9](\.\d+)?cm|1[01](\.\d+)?in|(9|1[01])\d\dpx|100vh))/gi
+  /(?<![-\w(])height(?=\s*:\s*(calc\()?((210|2[4-9]\d)(\.\d+)?mm|2[4-9](\.\d+)?cm|1[01](\.\d+)?in|(9|1[01])\d\dpx|100vh))/gi
 const MIN_HEIGHT = /(?<![-\w(])min-height\s*:\s*((calc\()?[1-9][^;!]*)/gi
 const FULL_HEIGHT = /(?<![-\w(])height\s*:\s*100%/gi
 const TEXT_HEIGHT = /(?<![-\w(])height(?=\s*:\s*\d{3}(?!%))/gi
@@ -38,7 +38,7 @@ const releaseBoxes = (css: string) =>
     let printed = rule.replace(PAGE_HEIGHT, 'min-height')
     // Without a height of its own, a page leaves none to a frame in it, whose signature would cover the text
     if (/position\s*:\s*relative/i.test(rule) && css.search(PAGE_HEIGHT) >= 0)
-      printed = printed.replace(FULL_HEIGHT, 'min-height: calc(var(--text-height) - 120px)')
+      printed = printed.replace(FULL_HEIGHT, 'min-height: var(--text-height)')
     // Otherwise "auto" is there to enclose floats
     if (/overflow-[xy]|flex\s*:|height/i.test(rule))
       printed = printed.replace(/overflow(-[xy])?\s*:\s*(auto|scroll)/gi, 'overflow: visible')
@@ -109,7 +109,6 @@ export function cleanPdfHtml(html: string): { css: string; body: string } {
     ALLOWED_TAGS: [...PDF_ALLOWED_TAGS, '#text', 'body'],
     ALLOWED_ATTR: PDF_ALLOWED_ATTRIBUTES,
     ALLOW_ARIA_ATTR: false,
-    ALLOW_DATA_ATTR: false,
     KEEP_CONTENT: false,
     RETURN_DOM: true,
   }) as HTMLElement
