@@ -14,7 +14,11 @@ import {
   saveDocumentJson,
   sessionDocumentOf,
 } from '@/features/note/documents'
-import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
+import {
+  blocksToMarkdown,
+  newPrescribedMedicationsSection,
+  type LabResultInput,
+} from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
 import { ContextDraft } from '../../context/context-draft'
@@ -30,9 +34,9 @@ let services: ServicesServer
 let toasts: unknown[]
 let documentId: string
 
-const haemoglobin = (value: string): Copy => ({
+const haemoglobin = (value: string, ...others: LabResultInput[]): Copy => ({
   kind: 'readings',
-  readings: [{ name: 'Haemoglobin', value, unit: '', nalvoId: 'lab-haemoglobin' }],
+  readings: [{ name: 'Haemoglobin', value, unit: '', nalvoId: 'lab-haemoglobin' }, ...others],
 })
 const type = (text: string) => {
   const json = { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }
@@ -85,10 +89,13 @@ it('adds to the text that another computer has saved since, in both formats', as
 it('distinguishes new, repeated and conflicting readings', async () => {
   for (const value of ['13', '13', '9'])
     expect(await copyToNote(sessionId, documentId, haemoglobin(value))).toBe(true)
+  const another = { name: 'INR', value: '1.4', unit: '' }
+  expect(await copyToNote(sessionId, documentId, haemoglobin('9', another))).toBe(true)
   expect(toasts).toEqual([
     'Copied to note',
     'Already in this note',
     'Already in this note with a different reading. Review the conflict',
+    'Copied to note, except for entries that it has with other details: Haemoglobin',
   ])
   expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
 })

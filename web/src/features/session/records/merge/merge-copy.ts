@@ -64,9 +64,13 @@ export function mergeCopiedSections(
   }
   if (copy.kind === 'readings') {
     const merge = mergeLabResults(existing, copy.readings)
-    const changed = merge.added === 0 && merge.conflicts > 0 ? 'conflict' : 'copied'
-    const outcome = isUnchangedLabMerge(merge) ? 'present' : changed
-    return { outcome, mergedContent: merge.content, block: labResultsMarkdown(copy.readings) }
+    const result = { mergedContent: merge.content, block: labResultsMarkdown(copy.readings) }
+    if (isUnchangedLabMerge(merge)) return { ...result, outcome: 'present' }
+    if (merge.conflicts === 0) return { ...result, outcome: 'copied' }
+    if (merge.added === 0) return { ...result, outcome: 'conflict' }
+    // Their rows may be out of view, above the new ones
+    const differing = copy.readings.filter((one) => mergeLabResults(existing, [one]).conflicts > 0)
+    return { ...result, outcome: 'partly', differing: differing.map(({ name }) => name) }
   }
   const isHtml = copy.kind === 'html'
   const block = isHtml ? htmlToMarkdown(copy.text) : textToMarkdown(copy.text)
