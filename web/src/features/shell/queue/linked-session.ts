@@ -30,11 +30,13 @@ export async function findReusableSession(
     await whenCreated(recordingSessionId())
   const [link] = appointment.scribe_sessions
   const latest = link?.txn_id
-  // Another computer may have begun today's in the place of one that was prepared on an earlier day
+  const current = sessionOf(recordingSessionId())
+  // Another computer may have begun today's in the place of one that was prepared on an earlier day. Or the doctor looked
+  // here for notes that were made on the wrong card, and has moved them since.
   const isReplaced =
     latest !== recordingSessionId() &&
-    (link?.created_at ?? 0) >= startOfDay().getTime() &&
-    isOutdated(sessionOf(recordingSessionId()))
+    (((link?.created_at ?? 0) >= startOfDay().getTime() && isOutdated(current)) ||
+      (link?.completed && current && isBlankSession({ ...current, patient_details: null })))
   if (isReusable(recordingSessionId()) && !isReplaced) return { sessionId: recordingSessionId() }
 
   if (latest && isLinked(latest)) {

@@ -360,6 +360,17 @@ it("opens the patient's own visit from their card, though a relative was seen on
   await waitFor(() => expect(currentUrl()).toBe('/session?id=own'))
 })
 
+it('opens the notes that were moved from the wrong card, though a blank session was opened here before', async () => {
+  const additional_data = { a_id: 'a1' }
+  store().setSessionV2Content('moved', { phase: 'output', created_at: '1', additional_data })
+  const { user, currentUrl } = showSidebar('my_queue')
+  setRecordingSession('blank', { created_at: '1', additional_data })
+  const links = [{ txn_id: 'moved', completed: true }, { txn_id: 'blank' }]
+  await deliver(appointment('a1', ravi.oid, { meta_data: { scribe_sessions: { me: links } } }))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(currentUrl()).toBe('/session?id=moved'))
+})
+
 it('shows a patient as waiting again when another computer has moved the session to somebody else', async () => {
   store().setSessionV2Content('s', { created_at: '1', phase: 'output', additional_data: { a_id: 'a1' } })
   store().addCompletedQueueAppointment('a1')
