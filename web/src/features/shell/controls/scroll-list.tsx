@@ -38,7 +38,12 @@ export function ScrollList(props: ScrollListProps) {
           {onReachEnd && isLoadingMore && <Spinner />}
         </div>
       </div>
-      {direction && <JumpToSelectedChip direction={direction} onClick={jumpToSelected} />}
+      {direction && (
+        // The chip may appear under the pointer of somebody who goes on scrolling
+        <div onWheel={({ deltaY }) => area?.scrollBy(0, deltaY)}>
+          <JumpToSelectedChip direction={direction} onClick={jumpToSelected} />
+        </div>
+      )}
     </div>
   )
 }
