@@ -314,6 +314,17 @@ describe('deleting', () => {
   })
 })
 
+it('says that a session without a recording has notes before it is deleted', async () => {
+  serve([entry(0, 'init')])
+  const documents = [{ document_id: 'n1', document_name: 'Note 1', status: 'success' }]
+  const data = { user_status: 'init', status: 'init', created_at: 1_770_000_000, documents }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  const { user } = showSidebar('past_sessions')
+  await user.click(await screen.findByRole('button', { name: 'More for Patient 0' }))
+  await user.click(screen.getByRole('menuitem', { name: 'Delete session' }))
+  await screen.findByText(/^Patient 0.*It has notes/)
+})
+
 it('says that a favourite note in it would go too, unless the session is known to have none', async () => {
   serve(entries(2))
   const { appConfig, setAppConfig, setSessionV2Content } = useAppStore.getState()

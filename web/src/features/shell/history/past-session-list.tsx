@@ -1,9 +1,10 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useMemo, useState } from 'react'
 import { sessionRoute } from '@/core/app-constants'
-import { sessionOf, useAppStore } from '@/core/store'
+import { isBlankSession, sessionOf, useAppStore, useSession, type SessionContent } from '@/core/store'
 import { ConfirmDialog, dayLabel, useAtRest, useLatest } from '@/core/ui'
 import { useToday } from '@/features/queue'
+import { loadSessionDetails } from '@/features/recording/engine'
 import { useFavouriteLoss } from '@/features/templates'
 import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
 import { ScrollList } from '../controls/scroll-list'
@@ -40,6 +41,12 @@ function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
   return [...byDay].flatMap(([heading, rows]) => [heading, ...rows])
 }
 
+/** Its row looks like that of an empty session, which the doctor may be clearing up. */
+const writtenNotesOf = (session: SessionContent | undefined) =>
+  session?.phase === 'idle' &&
+  !isBlankSession({ ...session, patient_details: null }) &&
+  'It has notes, though nothing was recorded'
+
 export function PastSessionList(props: PastSessionListProps) {
   const { history, sessions, hasNextPage, isStatusFiltered } = props
   const { loading, error, isSearching } = history
@@ -47,6 +54,7 @@ export function PastSessionList(props: PastSessionListProps) {
   const [toDelete, setToDelete] = useState<SessionToDelete | null>(null)
   const [isDeleting, setIsDeleting] = useState(false)
   const favouriteLoss = useFavouriteLoss(toDelete?.session.txn_id)
+  const writtenNotes = useSession(toDelete?.session.txn_id ?? '', writtenNotesOf)
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
   const latestOpenId = useLatest(openSessionId)
@@ -61,6 +69,11 @@ export function PastSessionList(props: PastSessionListProps) {
   const rows = useMemo(() => toRows(sessions, currentId), [sessions, currentId])
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])
 
+  const askToDelete = useCallback((asked: SessionToDelete) => {
+    setToDelete(asked)
+    const { txn_id, processing_status } = asked.session
+    if (processing_status !== 'success' && !sessionOf(txn_id)) loadSessionDetails(txn_id).catch(() => {})
+  }, [])
   const confirmDelete = async (session: PastSessionItem) => {
     setIsDeleting(true)
     const isDeleted = await deleteSession(session, history)
@@ -83,7 +96,7 @@ export function PastSessionList(props: PastSessionListProps) {
           selectedId={openSessionId ?? currentId}
           isOldestFirst={props.isOldestFirst}
           onOpen={openSession}
-          onDelete={setToDelete}
+          onDelete={askToDelete}
         />
         {error ? (
           <ListError text={error} onRetry={history.retry} />
@@ -109,7 +122,9 @@ export function PastSessionList(props: PastSessionListProps) {
         onOpenChange={() => setToDelete(null)}
         variant="destructive"
         title="Delete Session"
-        subject={toDelete ? [toDelete.title, favouriteLoss].filter(Boolean).join('. ') : undefined}
+        subject={
+          toDelete ? [toDelete.title, writtenNotes, favouriteLoss].filter(Boolean).join('. ') : undefined
+        }
         description="Are you sure you want to delete this session? This action cannot be undone."
         // Only while the dialog fades out: when reopened, it is for another session.
         confirmText={isDeleting && !toDelete ? 'Deleting...' : 'Delete'}
