@@ -37,8 +37,15 @@ export function useFreshRecords(isTabActive: boolean): void {
     }
     listAgain()
     const stopListening = onPageReturn(listAgain, true)
+    // "No records found" has no button to refresh it. Who waits for an upload clicks on the tab or the patient again
+    const onClick = () => {
+      const { ids, status } = store.getState().records
+      if (ids.length === 0 && status === 'fresh') listAgain()
+    }
+    window.addEventListener('click', onClick, true)
     return () => {
       stopListening()
+      window.removeEventListener('click', onClick, true)
       closing.abort()
     }
   }, [isTabActive, bid, patientId, linkedPatientIds, store])

@@ -1,4 +1,4 @@
-import { act, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { expect, it, vi } from 'vitest'
 import { sampleRecordIds } from '@services/sample/records/index.ts'
@@ -125,4 +125,20 @@ it('lists the records again when the doctor returns to them, and after an outage
   expect(listDocuments).toHaveBeenCalledTimes(1)
   const [text, { id }] = warning.mock.lastCall as [string, { id: string }]
   expect([text, id]).toEqual([expect.stringContaining('Newer reports may be missing'), 'stale-records'])
+})
+
+it('looks for records again when a doctor who was shown none clicks on the patient', async () => {
+  await connectStandIns()
+  const { listDocuments } = fakeClient()
+  setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' } })
+  useAppStore.setState({
+    loggedInUserDetails: { 'b-id': 'b1' },
+    workspaceID: 'b1',
+    isRecordsTabActive: true,
+  })
+  renderPage(<RecordsTab sessionId="s1" />)
+  await screen.findByText('No records found')
+  listDocuments.mockClear()
+  fireEvent.click(document.body)
+  expect(listDocuments).toHaveBeenCalledTimes(1)
 })
