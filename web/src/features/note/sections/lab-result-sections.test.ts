@@ -89,6 +89,23 @@ it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | un
   expect(JSON.stringify(withHb)).toBe(before)
 })
 
+it('fills in a row that only names its test', () => {
+  const coded = { ...hb, nalvoId: 'lab-hb' }
+  const form = mergeLabResults([], [{ ...coded, name: 'Hb before delivery', value: '', date: '' }]).content
+  const { content, ...counts } = mergeLabResults(form, [{ ...coded, status: 'low', readings: [older] }])
+  expect(counts).toEqual({ added: 1, trendUpdated: 0, conflicts: 0 })
+  expect(rowsOf(content)).toMatchObject([
+    {
+      test_name: 'Hb before delivery',
+      value: '12',
+      out_of_range: 'Low',
+      customFields: { date: '2 May' },
+      trend: [{ value: '12' }, { value: '11' }],
+      pendingConflict: null,
+    },
+  ])
+})
+
 it('orders the trend by day, and knows a day that is written in another way', () => {
   const readings = [
     { ...older, date: '20 Jun 26' },

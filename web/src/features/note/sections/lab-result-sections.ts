@@ -94,6 +94,23 @@ function labResultRowFromInput(input: LabResultInput): JSONContent {
   }
 }
 
+/** Whether the row only names the test, as in a favourite note. The vital id alone may be another report's. */
+function awaits({ attrs = {} }: JSONContent, { name, nalvoId }: LabResultInput): boolean {
+  const isSameTest = attrs.test_name === name || (!isBlank(nalvoId) && attrs.nalvoId === trimmedText(nalvoId))
+  return isSameTest && isBlank(attrs.value) && isBlank(attrs.out_of_range)
+}
+
+function filledRow({ attrs = {}, ...row }: JSONContent, input: LabResultInput): JSONContent {
+  const filled = labResultRowFromInput({
+    availableUnits: listOrEmpty(attrs.availableUnits).map(textOf),
+    ...input,
+    name: textOf(attrs.test_name),
+    readings: [...(input.readings ?? []), ...listOrEmpty(attrs.trend).map(readingOf)],
+  })
+  const customFields = { ...recordOrEmpty(attrs.customFields), ...recordOrEmpty(filled.attrs?.customFields) }
+  return { ...row, attrs: { ...attrs, ...filled.attrs, customFields } }
+}
+
 const areEqual = (a: LabReading, b: LabReading) =>
   a.value.trim() === b.value.trim() && a.unit.trim() === b.unit.trim()
 
@@ -218,6 +235,11 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
       continue
     }
     taken.set(index, readingOf(input))
+    if (awaits(rows[index]!, input)) {
+      rows[index] = filledRow(rows[index]!, input)
+      counts.added++
+      continue
+    }
     const merged = mergeIntoRow(rows[index]!, input)
     rows[index] = merged.row
     if (merged.hasNewReading) counts.trendUpdated++
