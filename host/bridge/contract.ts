@@ -111,6 +111,8 @@ export interface ShownNotification {
   silent?: boolean
   icon?: string
   data?: NotificationData
+  /** Shows it only while another program uses the microphone, as during a call. */
+  onlyInCall?: boolean | undefined
 }
 
 export type NotificationData = Record<string, unknown>

@@ -140,5 +140,5 @@ export function createHelperEvents(options: HelperEventsOptions) {
     writeOverlayLog('main->native response sent', { name, ok: true, status })
   }
 
-  return { onHelperEvent, onHelperRequest }
+  return { onHelperEvent, onHelperRequest, isInCall: () => isInCall }
 }

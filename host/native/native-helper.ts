@@ -74,6 +74,8 @@ export function createNativeHelper(options: NativeHelperOptions) {
     ...deferred,
     ...ownerPidFile,
     link: bridge as HelperLink,
+    /** Whether another program uses the microphone. */
+    isInCall: events.isInCall,
     /** The helper has started and takes requests. */
     connected,
 

@@ -7,6 +7,7 @@ import { createPermissionPrompt, type PermissionPromptOptions } from './permissi
 interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
   /** Called with the data of the notification that was clicked. */
   clicked: (data: NotificationData) => void
+  isInCall: () => boolean
 }
 
 /** Shows OS notifications, and prompts for the permission where one is required. */
@@ -34,7 +35,9 @@ export function createNotifications(options: NotificationsOptions) {
     maybeShowNotificationPrompt: prompt.maybeShowNotificationPrompt,
     registerChannels(channels: HostChannels): void {
       channels.on('notification-prompt:action', (_page, action) => prompt.answered(action))
-      channels.handle('notification:show', (_page, request) => showNotification(request, { force: true }))
+      channels.handle('notification:show', (_page, request) => {
+        if (!request.onlyInCall || options.isInCall()) showNotification(request, { force: true })
+      })
     },
   }
 }

@@ -1,8 +1,10 @@
-import type { NotificationData } from '@bridge/contract.ts'
+import type { NotificationData, ShownNotification } from '@bridge/contract.ts'
 import { hostMember, nothing } from './bridge'
 
+type Options = NotificationOptions & Pick<ShownNotification, 'onlyInCall'>
+
 export interface NotifierAdapter {
-  show(title: string, options?: NotificationOptions): Promise<void>
+  show(title: string, options?: Options): Promise<void>
   /** Called with the data of each notification that the user clicks. */
   onClick(handler: (data: NotificationData) => void): () => void
 }
@@ -10,7 +12,8 @@ export interface NotifierAdapter {
 export const notifier: NotifierAdapter = {
   async show(title, options = {}) {
     const show = hostMember('notificationApi', 'show')
-    if (show) await show({ title, body: options.body ?? '', silent: options.silent ?? undefined })
+    const { body = '', silent, onlyInCall } = options
+    if (show) await show({ title, body, silent: silent ?? undefined, onlyInCall })
     else if (typeof Notification !== 'undefined') await showInBrowser(title, options)
   },
 

@@ -45,9 +45,9 @@ function repeatIfAway(title: string, body: string): () => void {
   return () => clearInterval(timer)
 }
 
-function notify(title: string, body: string): void {
+export function notify(title: string, body: string, onlyInCall?: boolean): void {
   getPlatform()
-    .notifier.show(title, { body })
+    .notifier.show(title, { body, onlyInCall })
     .catch((error: unknown) => console.error('The notification could not be shown:', error))
 }
 

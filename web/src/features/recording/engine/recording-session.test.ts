@@ -40,7 +40,7 @@ vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
 vi.mock('@/features/patient', { spy: true })
 vi.mock('@/core/realtime', () => ({ getFirestoreDb: () => Promise.reject(new Error('Offline')) }))
 
-const { audioCapture, blobStore } = getPlatform()
+const { audioCapture, blobStore, notifier } = getPlatform()
 const store = useAppStore.getState
 const stopMixing = vi.spyOn(audioCapture, 'teardownSessionMixing')
 const hasCopies = vi.spyOn(blobStore, 'has')
@@ -124,6 +124,7 @@ it('takes a consultation from its creation to its results', async () => {
 
 it('says that only the microphone is recorded, also when the system audio fails later', async () => {
   const mixing = vi.spyOn(audioCapture, 'installSessionMixing')
+  const show = vi.spyOn(notifier, 'show')
   await record()
   const warning = { title: 'System audio unavailable, recording microphone only' }
   expect(toast.getToasts()).not.toContainEqual(expect.objectContaining(warning))
@@ -131,6 +132,8 @@ it('says that only the microphone is recorded, also when the system audio fails 
   fail(new Error('System audio stopped'))
   expect(toast.getToasts()).toContainEqual(expect.objectContaining(warning))
   expect(shownAlerts()).toEqual([])
+  // Started by shortcut, it may still be a call in the browser
+  expect(show).toHaveBeenCalledWith(warning.title, expect.objectContaining({ onlyInCall: true }))
   changeSession(recordingSessionId(), { tele_link: 'https://meet.test/' })
   fail(new Error('System audio stopped'))
   expect(shownAlerts()).toEqual([warning.title])

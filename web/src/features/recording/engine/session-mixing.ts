@@ -4,7 +4,7 @@ import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { alertDoctor } from './alert-doctor'
+import { alertDoctor, notify } from './alert-doctor'
 import { chosenMicrophone } from './chosen-microphone'
 import { reportMicrophone } from './microphone-loss'
 import { isRecordingEndable } from './recording-phase'
@@ -19,18 +19,21 @@ interface SessionMixing {
 }
 
 const MICROPHONE_ONLY = 'System audio unavailable, recording microphone only'
+const IN_A_CALL =
+  'The patient is not recorded while you wear a headset. Let the call play through the loudspeaker.'
 
 export function warnMicrophoneOnly(sessionId: string): void {
   if (!sessionOf(sessionId)?.tele_link) {
     toast.warning(namePatientIfElsewhere(sessionId, MICROPHONE_ONLY))
+    // The session has no link of a call that is recorded from the overlay or by shortcut
+    notify(MICROPHONE_ONLY, IN_A_CALL, true)
     return
   }
   // The browser with the call is in front of this window
   alertDoctor({
     id: 'microphone-only',
     title: MICROPHONE_ONLY,
-    description:
-      'The patient is not recorded while you wear a headset. Let the call play through the loudspeaker.',
+    description: IN_A_CALL,
     isOver: () => !isRecordingEndable(sessionOf(sessionId)),
   })
 }
