@@ -89,11 +89,19 @@ it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | un
   expect(JSON.stringify(withHb)).toBe(before)
 })
 
-it('fills in a row that only names its test', () => {
+it('fills in rows that only name their test', () => {
   const coded = { ...hb, nalvoId: 'lab-hb' }
-  const form = mergeLabResults([], [{ ...coded, name: 'Hb before delivery', value: '', date: '' }]).content
-  const { content, ...counts } = mergeLabResults(form, [{ ...coded, status: 'low', readings: [older] }])
-  expect(counts).toEqual({ added: 1, trendUpdated: 0, conflicts: 0 })
+  const uncoded = { name: 'Urine protein', value: '1+', unit: '', vitalId: 'Urine protein-7' }
+  const { content: form } = mergeLabResults(
+    [],
+    [
+      { ...coded, name: 'Hb before delivery', value: '', date: '' },
+      { ...uncoded, value: '', vitalId: 'Urine protein-3' },
+    ],
+  )
+  const copied = [{ ...coded, status: 'low' as const, readings: [older] }, uncoded]
+  const { content, ...counts } = mergeLabResults(form, copied)
+  expect(counts).toEqual({ added: 2, trendUpdated: 0, conflicts: 0 })
   expect(rowsOf(content)).toMatchObject([
     {
       test_name: 'Hb before delivery',
@@ -103,6 +111,7 @@ it('fills in a row that only names its test', () => {
       trend: [{ value: '12' }, { value: '11' }],
       pendingConflict: null,
     },
+    { test_name: 'Urine protein', value: '1+' },
   ])
 })
 

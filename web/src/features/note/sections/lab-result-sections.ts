@@ -226,7 +226,9 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
   const rows = [...(found.table.content ?? [])]
   const taken = new Map<number, LabReading>()
   for (const input of inputs) {
-    const index = matchingRowIndex(rows, input, taken)
+    const known = matchingRowIndex(rows, input, taken)
+    // A test that the catalogue doesn't know has another id in each report
+    const index = known < 0 ? rows.findIndex((row) => awaits(row, input)) : known
     if (index < 0) {
       if (rows.length && isBlankRow(rows.at(-1)!)) rows.pop()
       rows.push(labResultRowFromInput(input))
