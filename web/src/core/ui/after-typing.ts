@@ -1,6 +1,7 @@
 import { isInTextField } from './text-field'
 
-const QUIET_MS = 3000
+/** Whoever types while the patient talks pauses to listen, and goes on without looking. */
+const QUIET_MS = 10_000
 
 let lastTypedAt = -Infinity
 const noteTyping = () => {
