@@ -130,6 +130,17 @@ describe('searching', () => {
     expect(patch.mock.calls).toMatchObject([[{ patient_details: { oid: 'p2' } }, sessionId]])
   })
 
+  it('says that there may be more matches than it lists', async () => {
+    const patients = Array.from({ length: 20 }, (_, index) => ({ ...ravi, oid: `p${index}` }))
+    directory.searchPatientByPrefix.mockResolvedValueOnce(patients).mockResolvedValue(patients.slice(1))
+    const { user } = show()
+    await user.keyboard('/ra')
+    await screen.findByText(/^More patients may match/)
+    await user.keyboard('v')
+    await waitFor(() => expect(screen.getAllByRole('option', { name: /46 yrs/ })).toHaveLength(19))
+    expect(screen.queryByText(/^More patients may match/)).toBeNull()
+  })
+
   it('sends no age for a patient without a date of birth', async () => {
     directory.searchPatientByPrefix.mockResolvedValue([{ ...ravi, dob: '' }])
     const { user } = show()

@@ -6,6 +6,7 @@ import { Hint, useMeantMove } from '@/core/ui'
 import { openPatientList } from '../patient-actions'
 import { PatientResultRow, PatientResultSkeleton, ResultOption } from './patient-result-row'
 import { RESULTS_ID } from './patient-search-box'
+import { MAX_MATCHES } from './use-patient-search'
 
 interface PatientSearchResultsProps {
   query: string
@@ -67,6 +68,12 @@ export function PatientSearchResults(props: PatientSearchResultsProps) {
               onSelect={props.onSelect}
             />
           ))}
+          {/* Or the doctor registers a second time whoever is not among the first */}
+          {patients.length >= MAX_MATCHES && (
+            <p className="px-2 py-1.5 text-xs text-ink-soft">
+              More patients may match. Type more of the name, or the phone number.
+            </p>
+          )}
           {!isSearching && !isShowingRecent && patients.length === 0 && (
             <output className="block px-2 py-3 text-ink-soft">
               {props.hasSearchError

@@ -6,7 +6,7 @@ import { fromDirectoryRecord, withPatientDirectory } from '@/features/patient'
 
 export const MIN_QUERY_LENGTH = 2
 const DEBOUNCE_MS = 300
-const MAX_MATCHES = 20
+export const MAX_MATCHES = 20
 
 const toPickerPatient = (record: PatientRecord): SessionPatient => ({
   ...fromDirectoryRecord(record),
