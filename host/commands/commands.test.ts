@@ -155,13 +155,15 @@ it.each([
   expect(parseDeepLinkCommand(url)).toBe(isStart ? 'start-recording' : null)
 })
 
-it('a start link only focuses the window during a recording', () => {
+it('a start link only focuses the window during a recording, and when it is clicked twice', () => {
   const { mainWindow, focus, scribe } = setUp()
   const startRecording = vi.fn<(source: string) => void>()
   const links = createDeepLinks({ environment: testEnvironment(), mainWindow, scribe, startRecording })
   links.handleDeepLink('nalvodoc://recording/start')
+  links.handleDeepLink('nalvodoc://recording/start')
   expect(startRecording).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(5000)
   scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
   links.handleDeepLink('nalvodoc://recording/start')
-  expect([startRecording.mock.calls.length, focus.mock.calls.length]).toEqual([1, 2])
+  expect([startRecording.mock.calls.length, focus.mock.calls.length]).toEqual([1, 3])
 })

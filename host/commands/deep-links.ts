@@ -6,6 +6,8 @@ import type { HostEnvironment } from '../environment.ts'
 import { urlScheme } from '../settings.ts'
 
 const source = 'deep-link:start-recording'
+/** Until a recording is reported as running, a double click on its link would start a second one. */
+const doubleClickMs = 2000
 
 interface DeepLinks {
   registerUrlScheme(): void
@@ -24,10 +26,14 @@ export function createDeepLinks(options: {
 }): DeepLinks {
   const { environment, mainWindow, scribe, startRecording } = options
   let pendingDeepLink: string | null = null
+  let startedAt = -Infinity
 
   /** Any site can open a link, so it must not interrupt a recording or restart the native helper during one. */
   function runLinkCommand(url: string): void {
-    if (parseDeepLinkCommand(url) === 'start-recording' && !scribe.recordingRunning) startRecording(source)
+    if (parseDeepLinkCommand(url) !== 'start-recording' || scribe.recordingRunning) return
+    if (performance.now() - startedAt < doubleClickMs) return
+    startedAt = performance.now()
+    startRecording(source)
   }
 
   function deliverDeepLink(url: string): void {
