@@ -157,9 +157,9 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const leak = `${services.url}/leak`
   const html = `\`\`\`html
     <link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
-    <style>@import "${leak}"; @page { margin: 9cm } html, body { height: 100%; overflow: hidden } h1 { background: u@import;rl(${leak}) }</style>
+    <style>@import "${leak}"; @page { margin: 9cm } html, body { height: 100%; overflow: hidden } h1 { background: u@import;rl(${leak}) } form::after { content: attr(data-no) }</style>
     <body style="quotes: '«' '»'"><h1>Care plan</h1><fieldset><legend>Warnings</legend><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p></fieldset><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
-    <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
+    <form data-no="7">Claim</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <p><bdi>پیراسیٹامول 650 mg صبح</bdi></p>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}"><q>Rest</q></a></td></tr></table>
     <div style="overflow: hidden"><table style="min-width: 40cm"><tr><td>Dose</td><td align="right">Last column</td></tr></table></div>
@@ -203,6 +203,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     '« Rest »',
     'Last column',
     'Wash the bedding',
+    'Claim 7',
     'Second page P-12 ☑ No ☐ Yes',
     // The Urdu line from left to right, as it is drawn
     'mg 650',

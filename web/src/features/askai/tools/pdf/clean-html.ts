@@ -9,7 +9,7 @@ const MAX_CSS_PASSES = 10
 
 const PDF_ALLOWED_TAGS =
   `a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup data dd del
-  details dfn div dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hgroup hr i img ins
+  details dfn div dl dt em fieldset figcaption figure font footer form h1 h2 h3 h4 h5 h6 header hgroup hr i img ins
   kbd label legend li main mark menu nav nobr ol output p pre q s samp section small span strike strong sub
   summary sup table tbody td tfoot th thead time tr tt u ul var`.split(/\s+/)
 const PDF_ALLOWED_ATTRIBUTES =
