@@ -28,7 +28,7 @@ it.each([
   ],
   [
     '.page { height: 1050px } .frame { position: relative; height: 100% }',
-    '.page { min-height: min(1050px , var(--text-height))} .frame { position: relative; min-height: var(--text-height) }',
+    '.page { min-height: min(1050px , var(--text-height))} .frame { position: relative; min-height: calc(var(--text-height) - 50px) }',
   ],
   ['.floats { overflow: hidden }', '.floats { overflow: hidden }'],
   [

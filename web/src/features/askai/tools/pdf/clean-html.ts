@@ -38,7 +38,7 @@ const releaseBoxes = (css: string) =>
     let printed = rule.replace(PAGE_HEIGHT, 'min-height')
     // Without a height of its own, a page leaves none to a frame in it, whose signature would cover the text
     if (/position\s*:\s*relative/i.test(rule) && css.search(PAGE_HEIGHT) >= 0)
-      printed = printed.replace(FULL_HEIGHT, 'min-height: var(--text-height)')
+      printed = printed.replace(FULL_HEIGHT, 'min-height: calc(var(--text-height) - 50px)')
     // Otherwise "auto" is there to enclose floats
     if (/overflow-[xy]|flex\s*:|height/i.test(rule))
       printed = printed.replace(/overflow(-[xy])?\s*:\s*(auto|scroll)/gi, 'overflow: visible')
