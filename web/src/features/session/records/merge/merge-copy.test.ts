@@ -124,6 +124,14 @@ describe('sections', () => {
     expect(copy([both], before).outcome).toBe('present')
   })
 
+  it('fills in the blank values of a form', () => {
+    const dates = (value: string) => sectionOf('KEY_VALUE', { items: [{ key: 'LMP', value }] })
+    const { mergedContent } = copy([dates('')], dates('01 Jun 2026'))
+    expect(blocksToPayload('KEY_VALUE', mergedContent[0]!.content).items).toEqual([
+      { key: 'LMP', value: '01 Jun 2026' },
+    ])
+  })
+
   it('adds what a referral lacks', () => {
     const own = { referred_to: 'Dr. Sample' }
     const incoming = { ...own, specialty: 'ENT' }

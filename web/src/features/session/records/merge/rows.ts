@@ -108,6 +108,8 @@ function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
 /** The target with its empty cells filled; the same object if there was nothing to fill. */
 function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
+  if (target.type === 'kvItem')
+    return normalised(textOf(target)) ? target : { ...target, content: incoming.content }
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
