@@ -95,7 +95,7 @@ it('fills in rows that only name their test', () => {
   const { content: form } = mergeLabResults(
     [],
     [
-      { ...coded, name: 'Hb before delivery', value: '', date: '' },
+      { ...coded, name: 'Haemoglobin', value: '', date: '' },
       { ...uncoded, value: '', vitalId: 'Urine protein-3' },
     ],
   )
@@ -104,7 +104,7 @@ it('fills in rows that only name their test', () => {
   expect(counts).toEqual({ added: 2, trendUpdated: 0, conflicts: 0 })
   expect(rowsOf(content)).toMatchObject([
     {
-      test_name: 'Hb before delivery',
+      test_name: 'Hb',
       value: '12',
       out_of_range: 'Low',
       customFields: { date: '2 May' },

@@ -100,11 +100,11 @@ function awaits({ attrs = {} }: JSONContent, { name, nalvoId }: LabResultInput):
   return isSameTest && isBlank(attrs.value) && isBlank(attrs.out_of_range)
 }
 
+/** With the name from the report: sugar after a meal must not stand beside "fasting", though they may share an id. */
 function filledRow({ attrs = {}, ...row }: JSONContent, input: LabResultInput): JSONContent {
   const filled = labResultRowFromInput({
     availableUnits: listOrEmpty(attrs.availableUnits).map(textOf),
     ...input,
-    name: textOf(attrs.test_name),
     readings: [...(input.readings ?? []), ...listOrEmpty(attrs.trend).map(readingOf)],
   })
   const customFields = { ...recordOrEmpty(attrs.customFields), ...recordOrEmpty(filled.attrs?.customFields) }
