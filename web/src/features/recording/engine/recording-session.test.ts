@@ -268,8 +268,12 @@ it('says that nothing is recorded if a new session takes the place of the one th
   store().setPendingQueueHandoff(handoff('Meera'))
   void createSession()
   const walkIn = createSession({ force: true })
+  const notify = vi.spyOn(notifier, 'show').mockClear()
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   await startRecording(recordingSessionId())
   expect(store().warningMessage).toMatch(/^The recording has not started/)
+  // From the tray, the doctor has started the new session's recording
+  expect(notify).not.toHaveBeenCalled()
   expect(recordingSessionId()).toBe(await walkIn)
 })
 

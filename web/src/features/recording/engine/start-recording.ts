@@ -216,7 +216,9 @@ function failStart(sessionId: string, reason: string | undefined): void {
   const session = sessionOf(sessionId)
   // No warning for a session that was discarded during its start.
   if (!session) return
-  notifyNotStartedIfAway(message, Boolean(session.tele_link))
+  // From outside the window, the other session was opened by starting its recording. After "not started", the doctor would
+  // press the shortcut again, and end that.
+  if (message !== SUPERSEDED || session.tele_link) notifyNotStartedIfAway(message, Boolean(session.tele_link))
   useAppStore.getState().setWarningInfo({
     message: namePatientIfElsewhere(sessionId, message),
     type: 'error',
