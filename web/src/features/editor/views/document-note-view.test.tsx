@@ -124,6 +124,17 @@ describe('saving', () => {
     }
   })
 
+  it('keeps a note published when a suggestion is dismissed', async () => {
+    const section = everyKindSections.find(({ kind }) => kind === 'LAB_INVESTIGATIONS')!
+    const note = await openNote({
+      json: { type: 'doc', content: [sectionToBlock(section)] },
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    fireEvent.click(await screen.findByRole('button', { name: 'Dismiss Chest X-ray' }))
+    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 1])
+    expect(note.record()!.publish.emr_webhook!.status).toBe('success')
+  })
+
   it('keeps a note published when an edit is undone, but saves an undo made after the edit was saved', async () => {
     const note = await openNote({
       json: textDocument('Rest'),

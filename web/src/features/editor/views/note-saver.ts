@@ -75,6 +75,12 @@ function areSameButForBlanks(one: Node, other: Node): boolean {
   )
 }
 
+const SUGGESTIONS = ['aiSuggestions', 'suggested_values', 'handled_suggestions']
+
+/** What is only suggested is neither in the record nor on paper. */
+const withoutSuggestions = (doc: Node) =>
+  JSON.stringify(doc, (name, value: unknown) => (SUGGESTIONS.includes(name) ? undefined : value))
+
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {
   private editor: Editor | null = null
@@ -155,9 +161,16 @@ export class NoteSaver {
     const { editor } = this
     if (!editor) return !hasFailedSave(documentId)
     if (this.changes > this.queuedChanges) {
+      const { doc } = editor.state
+      const staysPublished =
+        !!this.savedDoc &&
+        !isDocumentSaving(documentId) &&
+        !hasFailedSave(documentId) &&
+        withoutSuggestions(doc) === withoutSuggestions(this.savedDoc)
       this.queuedChanges = this.changes
-      this.savedDoc = editor.state.doc
-      return this.settle(this.write({ json: editor.getJSON(), markdown: editorMarkdown(editor) }))
+      this.savedDoc = doc
+      const forms = { json: editor.getJSON(), markdown: editorMarkdown(editor), staysPublished }
+      return this.settle(this.write(forms))
     }
     const failed = unsavedRequestOf(documentId)
     if (failed && !isDocumentSaving(documentId)) {

@@ -15,6 +15,7 @@ export interface NoteIds {
 export interface NoteForms {
   json?: JSONContent
   markdown: string
+  staysPublished?: boolean
 }
 
 /** Saves the doctor's edits of a note. Has a stable identity, and uses the ids of the latest render. */
@@ -22,7 +23,7 @@ export function useDocumentSave(ids: NoteIds) {
   const latest = useLatest(ids)
   return useMemo(
     () => ({
-      save: ({ json, markdown }: NoteForms) => {
+      save: ({ json, markdown, staysPublished }: NoteForms) => {
         const { sessionId, documentId, streamKey } = latest.current
         if (streamKey) setStreamContent(streamKey, json, markdown)
         return documentSaveQueue({
@@ -31,6 +32,7 @@ export function useDocumentSave(ids: NoteIds) {
           statusKey: streamKey,
           json,
           markdown,
+          staysPublished,
           ifOutdated: 'separate',
         })
       },

@@ -23,6 +23,8 @@ export interface DocumentSaveRequest {
   markdown: string
   /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
   preserveTyping?: boolean
+  /** Nothing has changed that a publish sends, so the version in the medical record is still right. */
+  staysPublished?: boolean | undefined
   /**
    * For text that may wait here while another computer changes the note. The newer text then stays, and this one goes into
    * a note of its own, or is dropped.
@@ -150,9 +152,10 @@ async function save(request: DocumentSaveRequest): Promise<boolean> {
     if (isSaved !== undefined) return isSaved
   }
   const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
+  const isPublished = publishStateOf(sessionId, documentId)?.emr_webhook?.status === 'success'
   const done = await Promise.all([
     // Otherwise the medical record would keep a version that the doctor has changed
-    withdrawPublished(sessionId, documentId),
+    (request.staysPublished && isPublished) || withdrawPublished(sessionId, documentId),
     !json || saveDocumentJson(sessionId, documentId, json),
     saveDocumentMarkdown(sessionId, documentId, markdown, editUrl),
   ])
