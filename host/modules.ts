@@ -80,7 +80,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     store: settings,
     mainWindow: { get: () => mainWindow.get() },
     clicked: (data) => results.notificationClicked(data),
-    isInCall: () => nativeHelper.isInCall(),
+    whenInCall: (show) => nativeHelper.whenInCall(show),
     promptPage: join(pages, 'notification_prompt/index.html'),
     promptPreload: join(import.meta.dirname, 'notification-prompt.cjs'),
   })

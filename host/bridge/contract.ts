@@ -111,7 +111,7 @@ export interface ShownNotification {
   silent?: boolean
   icon?: string
   data?: NotificationData
-  /** Shows it only while another program uses the microphone, as during a call. */
+  /** Shows it only if another program uses the microphone during this recording, as for a call. */
   onlyInCall?: boolean | undefined
 }
 

@@ -70,6 +70,20 @@ it("keeps recording the next patient when the last one's call is closed", () => 
   expect(calls).toEqual([['command', 'stop', 'microphone.usage.changed']])
 })
 
+it('says what matters only in a call once there is one, before or during the recording', () => {
+  const { onHelperEvent, whenInCall, scribe } = setUp()
+  const shown: string[] = []
+  const callIsOpen = (isInUse: boolean) => onHelperEvent('microphone.usage.changed', { isInUse })
+  scribe.set({ processingStatus: 'recording', sessionId: 's1' }, 'status')
+  whenInCall(() => shown.push('joined later'))
+  expect(shown).toEqual([])
+  callIsOpen(true)
+  whenInCall(() => shown.push('joined before'))
+  callIsOpen(false)
+  callIsOpen(true)
+  expect(shown).toEqual(['joined later', 'joined before'])
+})
+
 it('does not end a recording that has just begun', () => {
   const { onHelperEvent, scribe, calls } = setUp()
   scribe.set({ processingStatus: 'recording', sessionId: 's1' }, 'status')

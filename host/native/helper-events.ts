@@ -87,6 +87,13 @@ export function createHelperEvents(options: HelperEventsOptions) {
   /** Whether another program uses the microphone, as for a call, and the first session recorded since then. */
   let isInCall = false
   let callSessionId = ''
+  let waitsForCall: (() => void) | null = null
+
+  /** The doctor may join the call only after starting the recording. */
+  function whenInCall(show: () => void): void {
+    if (isInCall) show()
+    else waitsForCall = show
+  }
 
   function keepCallSession(): void {
     if (isInCall && scribe.recordingRunning) callSessionId ||= scribe.hostScribeStatus.sessionId
@@ -103,6 +110,10 @@ export function createHelperEvents(options: HelperEventsOptions) {
     const isLastPatientsCall = callSessionId !== '' && callSessionId !== sessionId
     isInCall = isInUse ?? isInCall
     if (!isInCall) callSessionId = ''
+    else {
+      if (scribe.recordingRunning) waitsForCall?.()
+      waitsForCall = null
+    }
     keepCallSession()
     const isRecording = ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())
     if (isInUse === false && isRecording && !isLastPatientsCall) {
@@ -140,5 +151,5 @@ export function createHelperEvents(options: HelperEventsOptions) {
     writeOverlayLog('main->native response sent', { name, ok: true, status })
   }
 
-  return { onHelperEvent, onHelperRequest, isInCall: () => isInCall }
+  return { onHelperEvent, onHelperRequest, whenInCall }
 }

@@ -74,8 +74,7 @@ export function createNativeHelper(options: NativeHelperOptions) {
     ...deferred,
     ...ownerPidFile,
     link: bridge as HelperLink,
-    /** Whether another program uses the microphone. */
-    isInCall: events.isInCall,
+    whenInCall: events.whenInCall,
     /** The helper has started and takes requests. */
     connected,
 

@@ -51,7 +51,6 @@ beforeEach(() => {
 /** Simulates one launch of the app. The store persists across launches. */
 function start(store = memoryStore(), permission = 'default') {
   const clicked = vi.fn()
-  const call = { isOpen: false }
   const webContents = { executeJavaScript: async () => permission }
   const main = { webContents, getBounds: () => ({ x: 100, y: 50, width: 1000, height: 700 }) }
   const notifications = createNotifications({
@@ -61,7 +60,7 @@ function start(store = memoryStore(), permission = 'default') {
     promptPage: 'prompt.html',
     promptPreload: 'prompt.cjs',
     clicked,
-    isInCall: () => call.isOpen,
+    whenInCall: () => {},
   })
   const pages = new EventEmitter()
   notifications.registerChannels({
@@ -69,7 +68,7 @@ function start(store = memoryStore(), permission = 'default') {
     handle: (channel: string, handler: () => void) => pages.on(channel, handler),
   } as unknown as HostChannels)
   const answer = (action: NotificationPromptAction) => pages.emit('notification-prompt:action', null, action)
-  return { ...notifications, clicked, call, pages, answer }
+  return { ...notifications, clicked, pages, answer }
 }
 
 const settled = () => new Promise((done) => setImmediate(done))
@@ -79,16 +78,10 @@ it('suppresses the host’s own notifications while the app has the focus', () =
   system.focused = {}
   showNotification({ title: 'Analysis Complete', body: 'Ready' })
   pages.emit('notification:show', null, { title: 'Of a page', body: 'Now', data: { sessionId: 's1' } })
+  pages.emit('notification:show', null, { title: 'Nobody is in a call', onlyInCall: true })
   expect(system.shown.map(({ options }) => options.title)).toEqual(['Of a page'])
   system.shown[0]!.emit('click')
   expect(clicked).toHaveBeenCalledWith({ sessionId: 's1' })
-})
-
-it('shows what matters only in a call while another program uses the microphone', () => {
-  const { call, pages } = start()
-  for (call.isOpen of [false, true])
-    pages.emit('notification:show', null, { title: `In a call: ${call.isOpen}`, onlyInCall: true })
-  expect(system.shown.map(({ options }) => options.title)).toEqual(['In a call: true'])
 })
 
 it('prompts for the permission once on every third launch', async () => {

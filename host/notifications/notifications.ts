@@ -7,7 +7,7 @@ import { createPermissionPrompt, type PermissionPromptOptions } from './permissi
 interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
   /** Called with the data of the notification that was clicked. */
   clicked: (data: NotificationData) => void
-  isInCall: () => boolean
+  whenInCall: (show: () => void) => void
 }
 
 /** Shows OS notifications, and prompts for the permission where one is required. */
@@ -36,7 +36,9 @@ export function createNotifications(options: NotificationsOptions) {
     registerChannels(channels: HostChannels): void {
       channels.on('notification-prompt:action', (_page, action) => prompt.answered(action))
       channels.handle('notification:show', (_page, request) => {
-        if (!request.onlyInCall || options.isInCall()) showNotification(request, { force: true })
+        const show = () => showNotification(request, { force: true })
+        if (request.onlyInCall) options.whenInCall(show)
+        else show()
       })
     },
   }
