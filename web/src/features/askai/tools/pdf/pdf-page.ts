@@ -5,6 +5,17 @@ import pageStyles from './pdf-page.css?raw'
 
 const AI_LINE = 'AI-generated from the note. Please verify before use.'
 
+/** Whether something, such as a signature, stands at the foot of the agent's page. */
+const hasFoot = (html: string) =>
+  html
+    .split(/[{}"]/)
+    .some(
+      (style) =>
+        /position\s*:\s*absolute/i.test(style) &&
+        /(?<![-\w])bottom\s*:/i.test(style) &&
+        !/(?<![-\w])top\s*:/i.test(style),
+    )
+
 /** The agent's HTML on an A4 page, between the letterhead and the line that says who wrote it. */
 export function buildPdfHtml(html: string, title: string, letterhead: PrintLetterhead = {}): string {
   const { css, body } = cleanPdfHtml(html)
@@ -18,7 +29,7 @@ export function buildPdfHtml(html: string, title: string, letterhead: PrintLette
 </head><body>
 <div class="print-header-frame">${image('header', letterhead.headerImage)}</div>
 <div class="print-footer-frame"><div class="pdf-ai-line">${AI_LINE}</div><div class="pdf-footer-art">${image('footer', letterhead.footerImage)}</div></div>
-<div class="print-flow"><div class="print-body${/position\s*:\s*absolute/i.test(css + body) ? ' page-high' : ''}">${body}</div></div>
+<div class="print-flow"><div class="print-body${hasFoot(css + body) ? ' page-high' : ''}">${body}</div></div>
 </body></html>`
 }
 
