@@ -93,9 +93,9 @@ describe('keys', () => {
   it('keeps what is typed after a key has removed a blank entry', async () => {
     const note = await openList('other_allergy', latex)
     // The focus has left the note, and the first letter brings it back
-    async function typeOn(text: string) {
+    async function typeOn(text: string, key = text[0]) {
       expect(document.activeElement).toBe(document.body)
-      act(() => void fireEvent.keyDown(document.body, { key: text[0] }))
+      act(() => void fireEvent.keyDown(document.body, { key }))
       expect(document.activeElement).toBe(note.editor.view.dom)
       await note.keys(text)
     }
@@ -104,9 +104,10 @@ describe('keys', () => {
     await typeOn('Egg')
     expect(note.lines()).toEqual(['Latex', 'Egg'])
     await note.keys('{Enter}', '{Enter}', '{Enter}')
-    await typeOn('No asthma')
+    // An input method reports this key
+    await typeOn('दमा नहीं', 'Process')
     expect(note.lines()).toEqual(['Latex', 'Egg'])
-    expect(note.texts('paragraph')).toContain('No asthma')
+    expect(note.texts('paragraph')).toContain('दमा नहीं')
   })
 
   it.each([

@@ -40,6 +40,9 @@ export function runFieldAction<Context>(
   awaitTyping(editor, outcome)
 }
 
+/** A key of a Hindi keyboard may type several letters, and input methods report "Process". */
+const NAMED_KEY = /^( |(?!Process)\w{2,})$/
+
 /** Who looks at the patient types on: without the focus, each letter would be lost. */
 function awaitTyping({ view }: Editor, { pos, placeCaret }: Leave): void {
   const blockAround = () => view.state.doc.resolve(Math.min(pos, view.state.doc.content.size)).parent.type
@@ -49,7 +52,7 @@ function awaitTyping({ view }: Editor, { pos, placeCaret }: Leave): void {
   const stop = () => waiting.abort()
   for (const type of ['focusin', 'pointerdown']) document.addEventListener(type, stop, options)
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key.length > 1 || event.key === ' ' || event.ctrlKey || event.metaKey) return
+    if (NAMED_KEY.test(event.key) || event.ctrlKey || event.metaKey) return
     stop()
     if (view.isDestroyed || !view.editable || blockAround() !== block) return
     // "/" would open the search for patients
