@@ -49,14 +49,17 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
     else if ((sessionOf(txn_id)?.phase ?? 'idle') !== 'idle') break
   }
   // The doctor may have typed in a "New Session", and then started the patient's card
-  for (const id of typedWithoutPatient())
-    if (!mentioned.has(id) && isToday(sessionOf(id)?.created_at) && (await isPrepared(id))) {
-      mentioned.add(id)
-      toast.warning('What you typed in a session without a patient is still there', {
+  const typed = typedWithoutPatient().filter((id) => !mentioned.has(id) && isToday(sessionOf(id)?.created_at))
+  for (const id of typed.toReversed())
+    if (await isPrepared(id)) {
+      toast.warning('What you typed in another session without a patient is still there', {
         id: toastId(id),
         description: `It is not in ${patient.username}'s session. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
+      // Whoever types notes for many patients without choosing them needs no message about each
+      for (const other of typed) mentioned.add(other)
+      break
     }
 }
 
