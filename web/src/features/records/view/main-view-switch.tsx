@@ -9,6 +9,7 @@ import {
 } from '../kit'
 import { CareContextPanel } from './care-context/care-context-panel'
 import { RecordPanel } from './record/record-panel'
+import { RecordViewContext } from './state/use-ticks'
 import type { MainView } from './state/use-view-stack'
 
 interface MainViewSwitchProps {
@@ -31,7 +32,9 @@ export const MainViewSwitch = memo(function MainViewSwitch(props: MainViewSwitch
     return <VitalHistoryPanel recordId={recordId} vitalId={view.vitalId} caseId={caseId} />
   if (view.kind === 'original') return <OriginalRecordPanel recordId={recordId} onBack={back} />
   return (
-    <RecordPanel key={recordId} recordId={recordId} caseId={caseId} onBack={canGoBack ? back : undefined} />
+    <RecordViewContext value={view}>
+      <RecordPanel key={recordId} recordId={recordId} caseId={caseId} onBack={canGoBack ? back : undefined} />
+    </RecordViewContext>
   )
 })
 

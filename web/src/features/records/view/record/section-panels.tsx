@@ -15,6 +15,7 @@ import { joinWithDots, SourceChip, type RecordOrigin } from '../labels'
 import { Panel, type PanelProps } from '../panel'
 import { SectionCard } from '../sections/section-card'
 import type { ViewActions } from '../view-props'
+import { useTicks } from '../state/use-ticks'
 import { CopySectionsFooter } from './copy-sections-footer'
 
 interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
@@ -34,8 +35,8 @@ const NONE: ReadonlySet<string> = new Set()
 export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps) {
   const { conversion, date: recordDate, typeCode, source, onAttach, onCopySections, ...panel } = props
   const { header, sections, notShown } = conversion
-  const [selected, setSelected] = useState(NONE)
-  const toggle = useCallback((key: string) => setSelected((keys) => toggled(keys, key)), [])
+  const [selected, setSelected] = useTicks()
+  const toggle = useCallback((key: string) => setSelected((keys) => toggled(keys, key)), [setSelected])
   // Without any, its vitals would be copied as today's
   const date = formatFhirDate(header.date) || recordDate
   const notShownText =

@@ -7,7 +7,8 @@ import { VitalsSummaryRow, type SharedRowProps } from './vitals-summary-row'
 
 interface VitalsGridProps extends SharedRowProps {
   rows: readonly SmartTableRow[]
-  selected: ReadonlySet<SmartTableRow>
+  /** The keys of the ticked rows. */
+  selected: ReadonlySet<string>
 }
 
 const ROW_HEIGHT = 52
@@ -78,7 +79,7 @@ export function VitalsGrid({ rows, selected, ...shared }: VitalsGridProps) {
                 className="absolute w-full"
                 style={{ top: start }}
               >
-                <VitalsSummaryRow row={row} selected={selected.has(row)} {...shared} />
+                <VitalsSummaryRow row={row} selected={selected.has(row.key)} {...shared} />
               </div>
             )
           })}

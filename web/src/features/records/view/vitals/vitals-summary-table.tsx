@@ -9,6 +9,7 @@ import {
   useSmartRecordsActions,
   type SmartTableRow,
 } from '../../kit'
+import { useTicks } from '../state/use-ticks'
 import { CopyReadingsButtons } from './copy-readings-buttons'
 import { useVitalTrends } from './vital-trends'
 import { VitalsGrid } from './vitals-grid'
@@ -19,13 +20,13 @@ interface VitalsSummaryTableProps {
   rows: readonly SmartTableRow[]
 }
 
-const NONE: ReadonlySet<SmartTableRow> = new Set()
+const NONE: ReadonlySet<string> = new Set()
 
 export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTableProps) {
   const { openHistory } = useSmartRecordsActions()
   const trends = useVitalTrends(recordId)
   const [filter, setFilter] = useState({ search: '', onlyOutOfRange: false })
-  const [selected, setSelected] = useState(NONE)
+  const [ticked, setTicked] = useTicks()
   const shown = useMemo(() => {
     const query = filter.search.toLowerCase()
     return rows.filter(
@@ -34,13 +35,17 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
     )
   }, [rows, filter])
   const hasTrends = useMemo(() => rows.some(({ nalvoId }) => nalvoId), [rows])
-  const allSelected = selected.size === shown.length
+  const selected = shown.filter(({ key }) => ticked.has(key))
+  const allSelected = selected.length === shown.length
 
   function changeFilter(change: Partial<typeof filter>): void {
     setFilter({ ...filter, ...change })
-    setSelected(NONE)
+    setTicked(NONE)
   }
-  const toggle = useCallback((row: SmartTableRow) => setSelected((before) => toggled(before, row)), [])
+  const toggle = useCallback(
+    (row: SmartTableRow) => setTicked((before) => toggled(before, row.key)),
+    [setTicked],
+  )
   const showHistory = useCallback(
     (row: SmartTableRow) => openHistory(row.anchorRecordId, row.anchorVitalId, 'smart', caseId),
     [openHistory, caseId],
@@ -68,7 +73,7 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
       ) : (
         <VitalsGrid
           rows={shown}
-          selected={selected}
+          selected={ticked}
           trends={trends}
           hasTrends={hasTrends}
           onToggle={toggle}
@@ -76,16 +81,12 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
         />
       )}
       <SelectionFooter
-        selectedCount={selected.size}
+        selectedCount={selected.length}
         total={shown.length}
         allSelected={allSelected}
-        onToggleAll={() => setSelected(allSelected ? NONE : new Set(shown))}
+        onToggleAll={() => setTicked(allSelected ? NONE : new Set(shown.map(({ key }) => key)))}
       >
-        <CopyReadingsButtons
-          rows={shown.filter((row) => selected.has(row))}
-          trends={trends}
-          onCopied={() => setSelected(NONE)}
-        />
+        <CopyReadingsButtons rows={selected} trends={trends} onCopied={() => setTicked(NONE)} />
       </SelectionFooter>
     </>
   )

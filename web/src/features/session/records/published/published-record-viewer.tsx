@@ -7,6 +7,7 @@ import { telemetry } from '@/core/telemetry'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '@/features/editor'
 import { sessionDocumentOf, type RecordDocument } from '@/features/note/documents'
 import { PanelMessage, toggled, type ScribeDocumentRequest } from '@/features/records/kit'
+import { useTicks } from '@/features/records/view'
 import { withDays } from '../../for-another-session'
 import type { CopyFlow } from '../copy/copy-flow'
 import { childrenOf } from '../merge/nodes'
@@ -100,10 +101,10 @@ function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDo
   const [json] = useState(() =>
     document.tiptapJson ? withDistinctKeys(wrapLooseBlocks(document.tiptapJson)) : undefined,
   )
-  const [selectedKeys, setSelectedKeys] = useState(NONE)
+  const [selectedKeys, setSelectedKeys] = useTicks()
   const selection = useMemo(
     () => ({ selectedKeys, toggle: (key: string) => setSelectedKeys((keys) => toggled(keys, key)) }),
-    [selectedKeys],
+    [selectedKeys, setSelectedKeys],
   )
 
   useEffect(() => {
@@ -125,7 +126,7 @@ function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDo
       },
     })
     return () => setCopyState?.(null)
-  }, [json, selectedKeys, documentId, date, onCopySections, setCopyState])
+  }, [json, selectedKeys, setSelectedKeys, documentId, date, onCopySections, setCopyState])
 
   return (
     <SectionSelectionContext value={onCopySections ? selection : null}>
