@@ -124,7 +124,7 @@ describe('saving', () => {
     }
   })
 
-  it('keeps a note published when a suggestion is dismissed', async () => {
+  it('keeps a note published when a suggestion is dismissed or a column resized', async () => {
     const section = everyKindSections.find(({ kind }) => kind === 'LAB_INVESTIGATIONS')!
     const note = await openNote({
       json: { type: 'doc', content: [sectionToBlock(section)] },
@@ -132,6 +132,9 @@ describe('saving', () => {
     })
     fireEvent.click(await screen.findByRole('button', { name: 'Dismiss Chest X-ray' }))
     expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 1])
+    const { view, state } = note.editor
+    act(() => view.dispatch(state.tr.setNodeAttribute(1, 'columnWidths', { remarks: 300 })))
+    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 2])
     expect(note.record()!.publish.emr_webhook!.status).toBe('success')
   })
 

@@ -75,11 +75,11 @@ function areSameButForBlanks(one: Node, other: Node): boolean {
   )
 }
 
-const SUGGESTIONS = ['aiSuggestions', 'suggested_values', 'handled_suggestions']
+/** What only the screen shows: neither the record nor the paper has suggestions or a table's column widths. */
+const SCREEN_ONLY = ['aiSuggestions', 'suggested_values', 'handled_suggestions', 'columnWidths']
 
-/** What is only suggested is neither in the record nor on paper. */
-const withoutSuggestions = (doc: Node) =>
-  JSON.stringify(doc, (name, value: unknown) => (SUGGESTIONS.includes(name) ? undefined : value))
+const publishedPart = (doc: Node) =>
+  JSON.stringify(doc, (name, value: unknown) => (SCREEN_ONLY.includes(name) ? undefined : value))
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {
@@ -166,7 +166,7 @@ export class NoteSaver {
         !!this.savedDoc &&
         !isDocumentSaving(documentId) &&
         !hasFailedSave(documentId) &&
-        withoutSuggestions(doc) === withoutSuggestions(this.savedDoc)
+        publishedPart(doc) === publishedPart(this.savedDoc)
       this.queuedChanges = this.changes
       this.savedDoc = doc
       const forms = { json: editor.getJSON(), markdown: editorMarkdown(editor), staysPublished }
