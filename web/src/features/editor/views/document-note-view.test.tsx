@@ -14,7 +14,7 @@ import {
 } from '@/features/askai/suggestions'
 import { discardUnsavedContent, documentSaveQueue } from '@/features/note/documents'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
-import { sectionToBlock } from '@/features/note/sections'
+import { newPrescribedMedicationsSection, sectionToBlock } from '@/features/note/sections'
 import { scribeService } from '@/features/recording/engine'
 import { everyKindSections } from '@services/sample/every-kind-note.ts'
 import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
@@ -127,14 +127,22 @@ describe('saving', () => {
   it('keeps a note published when a suggestion is dismissed or a column resized', async () => {
     const section = everyKindSections.find(({ kind }) => kind === 'LAB_INVESTIGATIONS')!
     const note = await openNote({
-      json: { type: 'doc', content: [sectionToBlock(section)] },
+      json: {
+        type: 'doc',
+        content: [
+          sectionToBlock(section),
+          newPrescribedMedicationsSection('suggested', 1, [{ drug_name: 'Zinc 20 mg' }]),
+        ],
+      },
       record: { publish: { emr_webhook: { status: 'success' } } },
     })
-    fireEvent.click(await screen.findByRole('button', { name: 'Dismiss Chest X-ray' }))
-    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 1])
+    for (const name of ['Dismiss Chest X-ray', 'Dismiss Zinc 20 mg'])
+      fireEvent.click(await screen.findByRole('button', { name }))
+    expect(note.editor.getText()).not.toContain('Prescribed Medications')
+    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 2])
     const { view, state } = note.editor
     act(() => view.dispatch(state.tr.setNodeAttribute(1, 'columnWidths', { remarks: 300 })))
-    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 2])
+    expect([await note.ref.current!.save(), note.jsonWrites()]).toEqual([true, 3])
     expect(note.record()!.publish.emr_webhook!.status).toBe('success')
   })
 

@@ -1,4 +1,4 @@
-import type { Editor } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
@@ -15,6 +15,7 @@ import {
   sessionDocumentOf,
   unsavedRequestOf,
 } from '@/features/note/documents'
+import { holdsOnlySuggestions } from '@/features/note/sections'
 import { isBlankEntry, isEmptySubLabel } from '../blocks/line-items/fields'
 import { editorMarkdown } from '../interchange/editor-markdown'
 import type { NoteIds, NoteForms } from './use-document-save'
@@ -78,8 +79,15 @@ function areSameButForBlanks(one: Node, other: Node): boolean {
 /** What only the screen shows: neither the record nor the paper has suggestions or a table's column widths. */
 const SCREEN_ONLY = ['aiSuggestions', 'suggested_values', 'handled_suggestions', 'columnWidths']
 
+const isOnlySuggested = ({ content }: JSONContent) =>
+  content?.length === 1 && holdsOnlySuggestions(content[0])
+
 const publishedPart = (doc: Node) =>
-  JSON.stringify(doc, (name, value: unknown) => (SCREEN_ONLY.includes(name) ? undefined : value))
+  JSON.stringify(doc, (name, value: unknown) => {
+    if (SCREEN_ONLY.includes(name)) return undefined
+    if (name !== 'content' || !Array.isArray(value)) return value
+    return (value as JSONContent[]).filter((node) => !isOnlySuggested(node))
+  })
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {
@@ -163,10 +171,7 @@ export class NoteSaver {
     if (this.changes > this.queuedChanges) {
       const { doc } = editor.state
       const staysPublished =
-        !!this.savedDoc &&
-        !isDocumentSaving(documentId) &&
-        !hasFailedSave(documentId) &&
-        publishedPart(doc) === publishedPart(this.savedDoc)
+        !!this.savedDoc && !hasFailedSave(documentId) && publishedPart(doc) === publishedPart(this.savedDoc)
       this.queuedChanges = this.changes
       this.savedDoc = doc
       const forms = { json: editor.getJSON(), markdown: editorMarkdown(editor), staysPublished }
