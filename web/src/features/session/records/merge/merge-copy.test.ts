@@ -161,6 +161,16 @@ describe('sections', () => {
       { drug_name: 'Ondansetron', route: 'Oral', dosage: '1 tablet' },
     ],
     [
+      'MEDICATION_TABLE',
+      { drug_name: 'Amlodipine', notes: 'Stop' },
+      { drug_name: 'Amlodipine', dosage: '1 tablet', duration: '30 days' },
+    ],
+    [
+      'PROCEDURES',
+      { procedure_name: 'Root canal', timing: 'Today' },
+      { procedure_name: 'Root canal', timing: '10 Oct 2026', note: 'First sitting' },
+    ],
+    [
       'EXAMINATION_FINDINGS',
       { finding: 'Oedema', status: 'absent' },
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
@@ -323,6 +333,15 @@ describe('sections', () => {
     }))
     const [own, incoming] = [father!, mother!].map((row) => table('PATIENT_MEDICAL_HISTORY', row))
     expect(rowsOf(copy([own!], incoming!).mergedContent)).toMatchObject([father, mother])
+  })
+
+  it('puts rows under the section of the same name', () => {
+    const medicines = (name: string, drug_name: string) =>
+      named(table('MEDICATION_TABLE', { drug_name }), name)
+    const note = [medicines('Current Medications', 'Aspirin'), medicines('Prescription', 'Cetirizine')]
+    const [current, prescription] = copy(note, medicines('Prescription', 'Metformin')).mergedContent
+    expect(current).toEqual(note[0])
+    expect(rowsOf([prescription!])).toMatchObject([{ drug_name: 'Cetirizine' }, { drug_name: 'Metformin' }])
   })
 
   it('puts a history under the section that takes all its categories', () => {

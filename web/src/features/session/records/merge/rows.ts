@@ -77,6 +77,10 @@ export function isBlankRow(row: JSONContent): boolean {
 /** One regimen: the frequency or length of one dose must not go onto another dose. */
 const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quantity']
 
+/** Instructions that no earlier dose may stand beside, such as "Stop" or "Reduce to half". Not "Stop if it itches". */
+const CHANGES_DOSE =
+  /\b(stop(ped)?|discontinued?|(with)?h[eo]ld|omit|increased?|reduced?|decreased?)\b(?! (if|when)\b)/
+
 /** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
 const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
 
@@ -114,7 +118,11 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
   const dated = /^until .*\d{4}$/.test(other.get('duration') ?? '') ? ['duration'] : []
-  const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
+  const changesDose =
+    target.type === 'medicationRow' &&
+    own.get('notes') !== other.get('notes') &&
+    [own, other].some((cells) => CHANGES_DOSE.test(cells.get('notes') ?? ''))
+  const kept = changesDose || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes', 'note'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )

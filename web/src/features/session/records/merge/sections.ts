@@ -211,9 +211,12 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     const [first] = blocks as [JSONContent]
     const incoming = withChildren(given, blocks)
     const isOfScope = (node: JSONContent) => groupsOf(node)?.attrs?.scope === groupsOf(incoming)?.attrs?.scope
+    const hasItsName = ({ attrs }: JSONContent) =>
+      normalised(attrs?.displayName) === normalised(incoming.attrs?.displayName)
+    const fit = (node: JSONContent) => 2 * Number(isOfScope(node)) + Number(hasItsName(node))
     const same = result.content
       .filter((node) => isSameSection(node, incoming))
-      .toSorted((a, b) => Number(isOfScope(b)) - Number(isOfScope(a)))
+      .toSorted((a, b) => fit(b) - fit(a))
     const canMerge = isRowContainer(first) || first.type === GROUPS
     const target =
       canMerge && same.find((section) => childrenOf(section).some(({ type }) => type === first.type))
