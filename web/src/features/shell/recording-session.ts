@@ -10,6 +10,7 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
+import { afterTyping } from '@/core/ui'
 import {
   endRecording,
   hasJustStarted,
@@ -50,7 +51,7 @@ function startInView(sessionId: string, { openSessionId, openNewSessionPage }: S
 }
 
 export function startOrEndRecording(view: SessionView): void {
-  if (hasJustStarted() || endLiveRecording()) return
+  if (hasJustStarted() || endLiveRecording(view)) return
   const idle = idleSessionInView(view)
   if (idle) startInView(idle, view)
 }
@@ -137,8 +138,19 @@ export function resumePausedRecording(): void {
 export const reportedPhase = (session: SessionContent | undefined): SessionPhase | undefined =>
   session?.phase === 'error' && isRecordingEndable(session) ? SessionPhase.RECORDING : session?.phase
 
-export function endLiveRecording(): boolean {
+/** Give the view if the doctor stays in it. */
+export function endLiveRecording(view?: SessionView): boolean {
   const isLive = isRecordingEndable(recordingSession(useAppStore.getState()))
   if (isLive) void endRecording()
+  if (isLive && view) leaveEarlierVisit(view)
   return isLive
+}
+
+/** A visit of the same patient that was looked up during the recording would pass for its notes. */
+function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): void {
+  if (!openSessionId || openSessionId === recordingSessionId()) return
+  const patient = sessionOf(openSessionId)?.patient_details?.oid
+  const page = window.location.href
+  if (patient && patient === recordingSession(useAppStore.getState())?.patient_details?.oid)
+    afterTyping(() => window.location.href === page && openNewSessionPage())
 }

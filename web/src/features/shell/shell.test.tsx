@@ -256,6 +256,24 @@ it('handles the keyboard shortcuts', () => {
   expect([path, store().autoStartRecording]).toEqual(['/new-session', true])
 })
 
+it.each([
+  ['the key', 'meera', '/new-session'],
+  ['the host', 'meera', '/new-session'],
+  ['the host', 'ravi', '/session'],
+])(
+  "shows the notes of a recording ended by %s in place of the patient's last visit",
+  (source, oid, after) => {
+    const patient_details = { oid, username: oid, age: 40, biologicalSex: 'O' }
+    store().setSessionV2Content('last', { phase: 'output', patient_details })
+    const { press, command } = openShell('/session?id=last')
+    session('recording')
+    store().setSessionV2Content('now', { patient_details: { ...patient_details, oid: 'meera' } })
+    if (source === 'the key') press('s')
+    else command('onStop')
+    expect([store().sessionV2ContentById.now?.phase, path]).toEqual(['processing', after])
+  },
+)
+
 describe('a page that unloads', () => {
   const leave = (type: string, persisted = false) => {
     const event = Object.assign(new Event(type, { cancelable: true }), { persisted })

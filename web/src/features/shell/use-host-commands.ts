@@ -38,7 +38,7 @@ export function useHostCommands(): void {
         if (isCapturingShortcut()) return
         if (!startPreparedSession(view.current)) beginNewSession(openNewSession)
       }),
-      bridge.onStop(() => void endRecording()),
+      bridge.onStop(() => void (endLiveRecording(view.current) || endRecording())),
       bridge.onSetup(({ accessToken, refreshToken }) =>
         console.log('[host-bridge] setup:', {
           hasAccess: Boolean(accessToken),
