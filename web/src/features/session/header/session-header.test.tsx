@@ -58,3 +58,9 @@ it.each([
   expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual(cancelled)
   expect('s1' in store().sessionV2ContentById).toBe(cancelled.length === 0)
 })
+
+it("asks with the visit's date before a discard: it may be the last one, open during today's recording", () => {
+  show({ phase: 'output', created_at: '2026-01-11T10:20:00' }, true)
+  press('Discard session')
+  expect(screen.getByRole('alertdialog').textContent).toContain('11 Jan, 10:20 AM')
+})

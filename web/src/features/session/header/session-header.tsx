@@ -14,7 +14,7 @@ import {
 } from '@/features/recording/ui'
 import { useFavouriteLoss } from '@/features/templates'
 import { PatientPicker } from '../patient/patient-picker'
-import { SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
+import { completionLabel, SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
 
 interface SessionHeaderProps {
   /** Empty until there is one. */
@@ -39,6 +39,10 @@ export function SessionHeader(props: SessionHeaderProps) {
   // A nurse may have typed them before the recording
   const hasTexts = useSession(sessionId, (session) => Boolean(session?.documents[0] ?? session?.context[0]))
   const favouriteLoss = useFavouriteLoss(sessionId)
+  // The patient's last visit may be open while today's is recorded, with the same button in the same place
+  const visit = useSession(sessionId, (session) =>
+    session?.phase === 'output' ? completionLabel(session.created_at) : '',
+  )
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
@@ -130,7 +134,9 @@ export function SessionHeader(props: SessionHeaderProps) {
         onOpenChange={setIsDiscarding}
         variant="destructive"
         title="Discard this session?"
-        subject={hasTexts ? `This also deletes its notes and session context. ${favouriteLoss}` : undefined}
+        subject={[visit, hasTexts && `This also deletes its notes and session context. ${favouriteLoss}`]
+          .filter(Boolean)
+          .join('. ')}
         description="This action cannot be undone — the recording and transcript will be lost."
         confirmText="Discard this session"
         onConfirm={discard}
