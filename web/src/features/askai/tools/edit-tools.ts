@@ -8,16 +8,20 @@
 import type { Editor } from '@tiptap/core'
 import { counted } from '@common/counted.ts'
 import type { ClientToolContext } from '@/features/agent'
+import { cellTextOf } from '@/features/note/blocks'
 import {
   addSuggestions,
   appearanceOf,
+  dismissSuggestionCells,
   getPendingSuggestions,
   NoteToolError,
   preloadSuggestionCards,
   scrollToFirstSuggestion,
   type AskAiSuggestion,
+  type NoteEdit,
 } from '../suggestions'
 import { checkBaseVersions, type EditNoteInput } from './base-versions'
+import type { CompiledNoteOp } from './compile/ops'
 import {
   noteVersion,
   sectionNames,
@@ -27,8 +31,10 @@ import {
 } from './model/agent-sections'
 import { rememberOrder } from './model/order-as-read'
 import { sectionByKey, splitNoteSections } from './model/segments'
+import { sectionTable, tableRowsOf } from './model/tables'
 import { foundMedicineName } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
+import type { BuildContext } from './suggest/sketch'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
 
@@ -58,6 +64,7 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   const context = { ...target, sections: splitNoteSections(target.editor.state.doc) }
   const foundName = (id: string) => foundMedicineName(sessionId, id)
   const { ops, plan } = checkBaseVersions({ ...context, foundName }, input)
+  dismissRevertedCells(context, ops, plan.edits)
   const suggestions = sketchSuggestions(context, ops, plan.edits).map((sketch) =>
     buildSuggestion(context, sketch),
   )
@@ -76,6 +83,22 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
     ...lost.map(({ summary }) => `${REPLACED} ${summary}`),
   ]
   return { ...result, ...(warnings.length > 0 && { warnings }) }
+}
+
+/** After "No, leave it at 3 days", an earlier suggestion must not go on offering "7 days". */
+function dismissRevertedCells({ editor, sections }: BuildContext, ops: CompiledNoteOp[], edits: NoteEdit[]) {
+  for (const op of ops) {
+    const table = op.op === 'set_cell' && sectionTable(sectionByKey(sections, op.section))
+    if (!table || table.kind !== 'typed') continue
+    const { pos, node } = tableRowsOf(table)[op.row]!
+    const column = table.columns.find(({ key }) => key === op.column)!
+    const edit = edits.find(({ kind, from }) => kind === 'attrs' && from === pos)
+    if (edit?.kind !== 'attrs' || cellTextOf(edit.attrs, column) !== cellTextOf(node.attrs, column)) continue
+    const pending = getPendingSuggestions(editor.state).find(
+      ({ cells, guard }) => cells && guard.from === pos,
+    )
+    if (pending) dismissSuggestionCells(editor, pending.id, [op.column])
+  }
 }
 
 export async function removeSection(sessionId: string, input: RemoveSectionInput, call: ClientToolContext) {

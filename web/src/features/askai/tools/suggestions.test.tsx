@@ -166,6 +166,17 @@ describe('accepting', () => {
     })
   })
 
+  it('withdraws a pending change to a cell that is to stay as it is', async () => {
+    const note = openNote(sample('prescription'))
+    await note.edit(setCell('0/duration', '7 days'), setCell('0/dosage', '2 tablets'))
+    await note.edit(setCell('0/duration', '3 days'), setCell('1/duration', '7 days'))
+    note.accept()
+    expect(note.payload().rows).toMatchObject([
+      { dosage: '2 tablets', duration: '3 days' },
+      { duration: '7 days' },
+    ])
+  })
+
   it.each([
     [acceptSuggestionCells, { drug_name: 'B', medication_id: '', suggestions: [] }],
     [dismissSuggestionCells, { drug_name: 'A', medication_id: 'a', suggestions: [{ medication_id: 'a2' }] }],

@@ -127,6 +127,11 @@ describe('lists', () => {
     expect(markdown).toBe('- **Rest** well\n- Fluids')
   })
 
+  it('keep a list inside an item', () => {
+    const { block } = convert('LIST', { items: ['Sleep hygiene\n\n- No screens\n\n- No tea'] })
+    expect(block.content?.[0]?.content?.[1]).toMatchObject({ type: 'bulletList', content: [{}, {}] })
+  })
+
   it('of keys and values never parse a value as a quote or a list, or join lines', () => {
     const items = [
       { key: 'SpO2', value: '> 90 _on air_' },

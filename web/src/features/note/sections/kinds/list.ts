@@ -23,7 +23,7 @@ export function buildBulletList(payload: SectionPayload): JSONContent {
 
 /** The item's paragraph, and whatever follows it in the item, such as a nested list. */
 function itemToParagraph(item: string): JSONContent[] {
-  const blocks = /[*_~[`]/.test(item) ? noteMarkdownToJson(item)?.content : undefined
+  const blocks = /[*_~[`]|\n\n(-|\d+\.) /.test(item) ? noteMarkdownToJson(item)?.content : undefined
   return blocks?.[0]?.type === 'paragraph' ? blocks : [textBlock('paragraph', item)]
 }
 
