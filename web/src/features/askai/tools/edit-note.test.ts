@@ -182,6 +182,23 @@ describe('tables', () => {
     ])
   })
 
+  it('keeps what no column shows of a medicine whose row is replaced or moved as a whole', async () => {
+    const headers = ['drug_name', 'dosage'].map((key) => ({ key, label: key }))
+    const rows = [
+      { drug_name: 'A', strength: '5 mg', dosage: '1', medication_id: 'a' },
+      { drug_name: 'B', strength: '9 mg', medication_id: 'b' },
+    ]
+    const note = openNote(section('a', 'MEDICATION_TABLE', { headers, rows }))
+    const { warnings } = await note.edit(
+      inPayload('replace', 'rows/0', { value: { drug_name: 'A', dosage: '2' } }),
+      inPayload('remove', 'rows/1'),
+      addRow(rows[1]!, '0'),
+    )
+    expect(warnings).toBeUndefined()
+    note.accept()
+    expect(note.payload().rows).toEqual([rows[1], { ...rows[0], dosage: '2' }])
+  })
+
   it('keeps medicines that were proposed one at a time for an empty table, in their order', async () => {
     const note = openNote(section('Rx', 'MEDICATION_TABLE', {}))
     for (const drug_name of ['A', 'B', 'C'])

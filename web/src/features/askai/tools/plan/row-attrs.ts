@@ -2,6 +2,7 @@
 
 import {
   cellText,
+  cellTextOf,
   recordOrEmpty,
   splitTypedUnit,
   staleHiddenCells,
@@ -15,7 +16,7 @@ import {
 import { UNIT_SEPARATOR } from '@/features/note/dosing'
 import { NoteToolError } from '../../suggestions'
 import type { Cells } from '../compile/ops'
-import { defaultRowAttrs, fixedOptionsOf, type TypedTable } from '../model/tables'
+import { defaultRowAttrs, fixedOptionsOf, tableRowsOf, textColumnsOf, type TypedTable } from '../model/tables'
 import type { Planner } from './plan'
 
 export function requireColumn<Column extends { key: string }>(
@@ -114,22 +115,33 @@ export function acceptsId(planner: Planner, idAttr: string, id: string, row: Nod
   return false
 }
 
-/** All attributes of a row that holds these cells and nothing else. */
+/**
+ * All attributes of a row that holds these cells and nothing else. If they are those of `replaced`, or of a row that is
+ * being moved, with the same name, what no column shows, such as its codes, stays.
+ */
 export function rowAttrsFromCells(
   planner: Planner,
   table: TypedTable,
   sectionKey: string,
   cells: Cells,
+  replaced?: NodeAttrs,
 ): NodeAttrs {
   const idColumn = table.config.columns.find(({ onSelect }) => onSelect)
   const idAttr = idColumn?.onSelect?.idAttr
+  const id = idAttr && cells[idAttr]
+  const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? ''
+  const isSame = (row: NodeAttrs) =>
+    cellText(row[nameKey]) === cells[nameKey] && (!id || cellText(row[idAttr]) === id)
+  const candidates = replaced ? [replaced] : id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
+  const source = candidates.find(isSame)
+  if (source) return withCells(table, sectionKey, cells, source)
+
   let attrs = defaultRowAttrs(table)
   for (const [key, text] of Object.entries(cells))
     if (key !== idAttr) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
   if (!idColumn || !idAttr) return attrs
 
   const pills = pillsTargeting(table.config, idColumn.key)
-  const id = cells[idAttr]
   const choice = id &&
     acceptsId(planner, idAttr, id, attrs) && {
       [idAttr]: id,
@@ -137,4 +149,16 @@ export function rowAttrsFromCells(
       ...set(pills?.matchTypeAttr, 'selected'),
     }
   return { ...attrs, ...choice, ...set(pills?.originalValueAttr, cellText(attrs[idColumn.key])) }
+}
+
+/** As if the doctor typed the cells that differ, and emptied those that are not given. */
+function withCells(table: TypedTable, sectionKey: string, cells: Cells, row: NodeAttrs): NodeAttrs {
+  const emptied = Object.fromEntries(textColumnsOf(table).map(({ key }) => [key, '']))
+  let attrs = row
+  for (const [key, text] of Object.entries({ ...emptied, ...cells })) {
+    const column = table.columns.find((one) => one.key === key)
+    const current = column ? cellTextOf(attrs, column) : cellText(attrs[key])
+    if (text !== current) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
+  }
+  return attrs
 }

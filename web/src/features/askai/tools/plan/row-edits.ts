@@ -77,7 +77,8 @@ function rowInsertPos(planner: Planner, table: SectionTableRef, at: number | und
 export function replaceRow(planner: Planner, { section, row: index, cells }: OpOf<'replace_row'>): void {
   const table = requireSectionTable(planner, section)
   const row = tableRowAt(planner, table, index)
-  if (table.kind === 'typed') planner.stage(row, rowAttrsFromCells(planner, table, section, cells))
+  if (table.kind === 'typed')
+    planner.stage(row, rowAttrsFromCells(planner, table, section, cells, planner.attrsOf(row)))
   else planner.replaceBlocks(rangeOf(row), [genericRow(planner, table, section, cells)])
 }
 
