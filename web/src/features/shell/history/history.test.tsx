@@ -228,6 +228,11 @@ it("searches also the morning's sessions, and says how to find those that are ol
   await user.type(search, 'ENT 399')
   await screen.findByText('No sessions found')
   screen.getByText(/choose its date range/)
+  // The patient may have been here before that, too
+  await user.clear(search)
+  await user.type(search, 'ENT 299')
+  await screen.findByText('Patient 299')
+  screen.getByText(/choose its date range/)
 })
 
 it('searches sessions by the names that they show', async () => {

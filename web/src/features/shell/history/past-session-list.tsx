@@ -67,6 +67,9 @@ export function PastSessionList(props: PastSessionListProps) {
   // One begins by itself when the open session is deleted, and would move the next one to delete away from the pointer
   const currentId = useAtRest(foundId !== '') ? foundId : ''
   const rows = useMemo(() => toRows(sessions, currentId), [sessions, currentId])
+  // Nobody would look for a regular patient's older visits if the list seemed to be complete
+  const searchedText =
+    history.hasMore && 'Only your latest sessions were searched. To find an older one, choose its date range.'
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])
 
   const askToDelete = useCallback((asked: SessionToDelete) => {
@@ -100,13 +103,12 @@ export function PastSessionList(props: PastSessionListProps) {
         />
         {error ? (
           <ListError text={error} onRetry={history.retry} />
-        ) : sessions.length > 0 || hasNextPage || (isSearching && currentId) ? null : loading ? (
+        ) : sessions.length > 0 || hasNextPage || (isSearching && currentId) ? (
+          searchedText && isSearching && !hasNextPage && !loading && <ListMessage>{searchedText}</ListMessage>
+        ) : loading ? (
           <ListLoading text="Loading sessions..." />
         ) : isSearching || isStatusFiltered ? (
-          <ListMessage title="No sessions found">
-            {history.hasMore &&
-              'Only your latest sessions were searched. To find an older one, choose its date range.'}
-          </ListMessage>
+          <ListMessage title="No sessions found">{searchedText}</ListMessage>
         ) : history.isDateFiltered ? (
           <ListMessage title="No sessions in this date range" />
         ) : (
