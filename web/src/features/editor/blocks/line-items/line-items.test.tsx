@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, createEvent, fireEvent, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { describe, expect, it } from 'vitest'
 import { buildLineItemList, readLineItem, type LineItemEntry } from '@/features/note/sections'
@@ -101,6 +101,9 @@ describe('keys', () => {
     }
     await note.placeCaret('lineItemName')
     await note.keys('{Enter}', '{Enter}', '{Backspace}')
+    const shortcut = createEvent.keyDown(document.body, { key: '/' })
+    shortcut.preventDefault()
+    fireEvent(document.body, shortcut)
     await typeOn('Egg')
     expect(note.lines()).toEqual(['Latex', 'Egg'])
     await note.keys('{Enter}', '{Enter}', '{Enter}')

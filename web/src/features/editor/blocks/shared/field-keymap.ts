@@ -48,22 +48,22 @@ function awaitTyping({ view }: Editor, { pos, placeCaret }: Leave): void {
   const blockAround = () => view.state.doc.resolve(Math.min(pos, view.state.doc.content.size)).parent.type
   const block = blockAround()
   const waiting = new AbortController()
-  const options = { capture: true, signal: waiting.signal }
+  const { signal } = waiting
   const stop = () => waiting.abort()
-  for (const type of ['focusin', 'pointerdown']) document.addEventListener(type, stop, options)
+  for (const type of ['focusin', 'pointerdown'])
+    document.addEventListener(type, stop, { capture: true, signal })
   function onKeyDown(event: KeyboardEvent) {
-    if (NAMED_KEY.test(event.key) || event.ctrlKey || event.metaKey) return
+    // Shortcuts come first, such as "/" for the patient search
+    if (event.defaultPrevented || NAMED_KEY.test(event.key) || event.ctrlKey || event.metaKey) return
     stop()
-    if (view.isDestroyed || !view.editable || blockAround() !== block) return
-    // "/" would open the search for patients
-    event.stopPropagation()
+    if (!view.dom.checkVisibility() || !view.editable || blockAround() !== block) return
     const { tr } = view.state
     placeCaret(tr, pos)
     view.dispatch(tr.scrollIntoView())
     // The letter goes where the focus is after this event
     view.focus()
   }
-  document.addEventListener('keydown', onKeyDown, options)
+  document.addEventListener('keydown', onKeyDown, { signal })
 }
 
 /** Not the blur command, which waits a frame: a quick key would land in the field before. */
