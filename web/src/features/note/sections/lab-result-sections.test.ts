@@ -17,7 +17,7 @@ const withHb = mergeLabResults([paragraph], [hb]).content
 
 it('appends a lab section to a note that has none', () => {
   const { content, ...counts } = mergeLabResults([paragraph], [{ ...hb, status: 'low', readings: [older] }])
-  expect(counts).toEqual({ added: 1, trendUpdated: 0, conflicts: 0 })
+  expect(counts).toEqual({ added: 1, trendUpdated: 0, conflicts: [] })
   expect(content[1]).toMatchObject({
     attrs: { kind: 'LAB_RESULTS', order: 1 },
     content: [{ attrs: { hiddenColumns: ['reference_range', 'out_of_range'] } }],
@@ -78,7 +78,11 @@ it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | un
 ])('%s', (_, change, trend, conflict) => {
   const before = JSON.stringify(withHb)
   const merged = mergeLabResults(withHb, [{ ...hb, ...change }])
-  expect(merged).toMatchObject({ added: 0, trendUpdated: trend.length - 1, conflicts: conflict ? 1 : 0 })
+  expect(merged).toMatchObject({
+    added: 0,
+    trendUpdated: trend.length - 1,
+    conflicts: conflict ? ['Hb'] : [],
+  })
   expect(rowsOf(merged.content)).toMatchObject([
     {
       value: '12',
@@ -101,7 +105,7 @@ it('fills in rows that only name their test', () => {
   )
   const copied = [{ ...coded, status: 'low' as const, readings: [older] }, uncoded]
   const { content, ...counts } = mergeLabResults(form, copied)
-  expect(counts).toEqual({ added: 2, trendUpdated: 0, conflicts: 0 })
+  expect(counts).toEqual({ added: 2, trendUpdated: 0, conflicts: [] })
   expect(rowsOf(content)).toMatchObject([
     {
       test_name: 'Hb',
@@ -136,7 +140,7 @@ it('shows the day of a copied result, also after it replaced another', () => {
 it('gives an equal result the day on which it was last measured', () => {
   const [june, september] = ['11 June 26', '24 Sept 26'].map((date) => ({ ...hb, date }))
   const { content, ...counts } = mergeLabResults(mergeLabResults([], [june!]).content, [september!])
-  expect(counts).toEqual({ added: 0, trendUpdated: 1, conflicts: 0 })
+  expect(counts).toEqual({ added: 0, trendUpdated: 1, conflicts: [] })
   expect(rowsOf(content)).toMatchObject([
     {
       date: '24 Sept 26',

@@ -36,7 +36,8 @@ export interface LabMergeResult {
   content: JSONContent[]
   added: number
   trendUpdated: number
-  conflicts: number
+  /** The results that differ from the note's. */
+  conflicts: string[]
 }
 
 const { tableName, rowName, columns } = labResultTableConfig
@@ -177,7 +178,7 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
 }
 
 export const isUnchangedLabMerge = ({ added, trendUpdated, conflicts }: Omit<LabMergeResult, 'content'>) =>
-  added + trendUpdated + conflicts === 0
+  added + trendUpdated + conflicts.length === 0
 
 function withDateColumn(columns: unknown, rows: JSONContent[]): unknown {
   const own = normaliseCustomColumns(columns)
@@ -212,7 +213,7 @@ export function withResultDates(table: JSONContent, day: string): JSONContent {
 
 /** `blocks` are a document's top-level blocks. They are returned unchanged when all counts are 0. */
 export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
-  const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
+  const counts = { added: 0, trendUpdated: 0, conflicts: [] as string[] }
   const found = findLabResultTable(blocks)
   if (!found) {
     const hiddenColumns = ['reference_range', 'out_of_range']
@@ -245,7 +246,7 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
     const merged = mergeIntoRow(rows[index]!, input)
     rows[index] = merged.row
     if (merged.hasNewReading) counts.trendUpdated++
-    if (merged.conflict) counts.conflicts++
+    if (merged.conflict) counts.conflicts.push(input.name)
   }
   if (isUnchangedLabMerge(counts)) return { content: blocks, ...counts }
 

@@ -89,7 +89,7 @@ it('adds to the text that another computer has saved since, in both formats', as
 it('distinguishes new, repeated and conflicting readings', async () => {
   for (const value of ['13', '13', '9'])
     expect(await copyToNote(sessionId, documentId, haemoglobin(value))).toBe(true)
-  const another = { name: 'INR', value: '1.4', unit: '' }
+  const another = { name: 'Plasma Hb', value: '1.4', unit: 'mg/dL', nalvoId: 'lab-haemoglobin' }
   expect(await copyToNote(sessionId, documentId, haemoglobin('9', another))).toBe(true)
   expect(toasts).toEqual([
     'Copied to note',

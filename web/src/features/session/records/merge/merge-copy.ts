@@ -66,11 +66,10 @@ export function mergeCopiedSections(
     const merge = mergeLabResults(existing, copy.readings)
     const result = { mergedContent: merge.content, block: labResultsMarkdown(copy.readings) }
     if (isUnchangedLabMerge(merge)) return { ...result, outcome: 'present' }
-    if (merge.conflicts === 0) return { ...result, outcome: 'copied' }
+    if (merge.conflicts.length === 0) return { ...result, outcome: 'copied' }
     if (merge.added === 0) return { ...result, outcome: 'conflict' }
     // Their rows may be out of view, above the new ones
-    const differing = copy.readings.filter((one) => mergeLabResults(existing, [one]).conflicts > 0)
-    return { ...result, outcome: 'partly', differing: differing.map(({ name }) => name) }
+    return { ...result, outcome: 'partly', differing: merge.conflicts }
   }
   const isHtml = copy.kind === 'html'
   const block = isHtml ? htmlToMarkdown(copy.text) : textToMarkdown(copy.text)
