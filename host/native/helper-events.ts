@@ -99,6 +99,9 @@ export function createHelperEvents(options: HelperEventsOptions) {
     if (isInCall && scribe.recordingRunning) callSessionId ||= scribe.hostScribeStatus.sessionId
   }
   scribe.changed.add(keepCallSession)
+  scribe.changed.add(() => {
+    if (!scribe.recordingRunning) waitsForCall = null
+  })
 
   /**
    * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
@@ -111,7 +114,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
     isInCall = isInUse ?? isInCall
     if (!isInCall) callSessionId = ''
     else {
-      if (scribe.recordingRunning) waitsForCall?.()
+      waitsForCall?.()
       waitsForCall = null
     }
     keepCallSession()
