@@ -146,6 +146,11 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal, 2 5 µg.*Diagnosis/s)
 
   expect(await note.locator('s').innerText()).toBe('Digoxin')
+  // It was the wrong record, or not
+  await page.keyboard.press('Control+z')
+  await note.getByText('Digoxin').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+z')
+  await note.getByText('Digoxin').waitFor()
 
   // It arrives again while the caret is in the note, and is undone
   await tab('Records').click()

@@ -111,9 +111,9 @@ async function mergeIntoNote(target: Target, documentId: string, given: Copy, po
   const copy = await withUnits(given)
   const merge = (existing: JSONContent[]) => target.merge(existing, copy, position)
   const { outcome, isShown } = await mergeIntoDocument({ sessionId, documentId, position, merge })
-  if (hasArrived(outcome) && !isShown)
+  if (hasArrived(outcome) && !(isShown && selectedTab(sessionId) === documentId))
     openTab(documentId, {
-      ...(!leavesUnchanged(outcome) && { pending_reload_doc_id: documentId }),
+      ...(!isShown && !leavesUnchanged(outcome) && { pending_reload_doc_id: documentId }),
       pending_paste_scroll_doc_id: documentId,
       pending_paste_scroll_position: position,
     })

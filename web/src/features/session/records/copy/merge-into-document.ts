@@ -96,8 +96,8 @@ export async function mergeIntoDocument({
     const markdown = parts.filter((part) => part.trim()).join('\n\n')
     if (!(await saveMarkdownThenJson({ sessionId, documentId, json, markdown }))) return failed
     const editor = openEditor()
-    const isShown = Boolean(editor && (wasEdited() || editor.view.dom.contains(document.activeElement)))
-    if (editor && isShown) {
+    const isShown = editor !== null
+    if (isShown) {
       mergeIntoEditor(editor, merge)
       // The editor doesn't know of the save above: an undo would take it back to what it saved last, and save nothing
       void getOpenEditor(sessionId, documentId)?.save()
