@@ -1,9 +1,13 @@
 import { mergeAttributes, Node, type Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import type { Transaction } from '@tiptap/pm/state'
 import { cellText } from '@/features/note/blocks'
+import { moveCaretToNodeEnd, selectNodeText } from '../../editing/transactions'
 import { CONTROLS, reactNodeView } from '../../node-views/react-node-view'
 import { stringDataAttr } from '../../schema/attributes'
 import { divNode } from '../../schema/div-node'
 import { markdownStorage, writeLabelledLine, writesChildren } from '../../schema/markdown-rules'
+import { runFieldAction } from '../shared/field-keymap'
 import { KvItemView } from './kv-item-view'
 
 export const kvList = Node.create({
@@ -32,6 +36,44 @@ function staysInValue({ state: { selection } }: Editor, direction: -1 | 1): bool
   return second.content.size > 0 || (direction > 0 && !!cellText(second.attrs.keyName))
 }
 
+/**
+ * Who presses Backspace once too often would type the new value into the one above. So the focus leaves with the removed item,
+ * and the next letter brings both back.
+ */
+function removeEmptied(editor: Editor): boolean {
+  const { doc, selection } = editor.state
+  const item = selection.$from.parent
+  if (!selection.empty || item.type.name !== 'kvItem' || item.content.size) return false
+  const $item = doc.resolve(selection.$from.before())
+  // Blank items go one after the other
+  if (!cellText(item.attrs.keyName) || !$item.nodeBefore?.content.size) return false
+  runFieldAction(editor, $item.pos, (tr, pos) => {
+    tr.delete(pos, pos + item.nodeSize)
+    return { pos, placeCaret }
+  })
+  function placeCaret(tr: Transaction, pos: number) {
+    // An undo may have brought the item back
+    if (tr.doc.nodeAt(pos)?.attrs.keyName !== item.attrs.keyName) tr.insert(pos, item)
+    moveCaretToNodeEnd(tr, pos)
+  }
+  return true
+}
+
+/**
+ * Tab goes on to the next value, as in a form: in the next label, "14 Feb" made "EDD14 Feb", and the value after that stood
+ * beside it. A blank label comes first. From the text below the list, Shift+Tab leads to the labels.
+ */
+function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
+  const { $from, $to } = state.selection
+  if (!$from.sameParent($to) || $from.parent.type.name !== 'kvItem') return false
+  const next = $from.node(-1).maybeChild($from.index(-1) + direction)
+  if (!next || !cellText(next.attrs.keyName)) return false
+  const tr = closeHistory(state.tr)
+  selectNodeText(tr, direction > 0 ? $from.after() : $from.before() - next.nodeSize)
+  view.dispatch(tr.scrollIntoView())
+  return true
+}
+
 /** The editor's own Enter takes an empty item out of the list. */
 function addItemAfterEmpty({ state: { selection }, commands }: Editor): boolean {
   const { parent } = selection.$from
@@ -46,9 +88,11 @@ export const kvItem = divNode({
   // The line that Enter starts needs a label of its own
   attributes: { keyName: { ...stringDataAttr('data-key-name', 'keyName').keyName, keepOnSplit: false } },
   addKeyboardShortcuts: () => ({
-    Backspace: ({ editor }) => staysInValue(editor, -1),
+    Backspace: ({ editor }) => staysInValue(editor, -1) || removeEmptied(editor),
     Delete: ({ editor }) => staysInValue(editor, 1),
     Enter: ({ editor }) => addItemAfterEmpty(editor),
+    Tab: ({ editor }) => goToValue(editor, 1),
+    'Shift-Tab': ({ editor }) => goToValue(editor, -1),
   }),
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { clickInto, openEditor } from '../../editor.testing'
-import { sectionOf } from '../blocks.testing'
+import { openNote, sectionOf } from '../blocks.testing'
 
 it('reports a typed label, and moves to the value on Enter unless that ends an IME composition', async () => {
   const { editor, instance, onChange } = await openEditor([
@@ -37,4 +37,28 @@ it('keeps in one line what is typed with Tab after Enter, which leads to a value
   await act(async () => void fireEvent.keyDown(editor.view.dom, { key: 'Tab' }))
   await act(async () => void editor.commands.insertContent('16 February'))
   expect(instance.getMarkdown()).toContain('EDD 16 February')
+})
+
+it('keeps the value above when Backspace is pressed once too often', async () => {
+  const items = ['LVEF', 'RVSP'].map((key) => ({ key, value: '' }))
+  const note = await openNote(sectionOf('KEY_VALUE', { items }))
+  await note.placeCaret('kvItem')
+  await note.keys('55 %')
+  await note.placeCaret('kvItem', 1)
+  await note.keys('{Backspace}')
+  expect(note.texts('kvItem')).toEqual(['55 %'])
+  // The focus has left the note, and the first letter brings it back
+  act(() => void fireEvent.keyDown(document.activeElement!, { key: '2' }))
+  await note.keys('28 mmHg')
+  expect(note.attrs('kvItem').map(({ keyName }) => keyName)).toEqual(['LVEF', 'RVSP'])
+  expect(note.texts('kvItem')).toEqual(['55 %', '28 mmHg'])
+})
+
+it('fills the values of a form with Tab', async () => {
+  const items = ['LMP', 'EDD', 'GA'].map((key) => ({ key, value: key === 'EDD' ? 'unknown' : '' }))
+  const note = await openNote(sectionOf('KEY_VALUE', { items }))
+  await note.placeCaret('kvItem')
+  await note.keys('10 May', '{Tab}', '14 Feb', '{Tab}', '32w', '{Shift-Tab}', '15 Feb')
+  expect(note.attrs('kvItem').map(({ keyName }) => keyName)).toEqual(['LMP', 'EDD', 'GA'])
+  expect(note.texts('kvItem')).toEqual(['10 May', '15 Feb', '32w'])
 })
