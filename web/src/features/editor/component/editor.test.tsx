@@ -454,6 +454,17 @@ it('shows the numbers of a list as they are typed', async () => {
   expect(editor.storage.markdown!.getMarkdown()).toBe('3. Ptosis\n4. Diplopia\n\n6\\. Squint')
 })
 
+it('drops the bullets that are typed in a list, but no minus', async () => {
+  const { editor } = await openEditor([{ type: 'paragraph' }])
+  await act(async () => {
+    for (const line of ['- Rest', '- Vertex normal', '- ve SLR', '- 2.5 mm ST']) {
+      if (!editor.isEmpty) editor.commands.splitListItem('listItem')
+      for (const letter of line) typeLetter(editor.view, letter)
+    }
+  })
+  expect(editor.getText().match(/.+/g)).toEqual(['Rest', 'Vertex normal', '- ve SLR', '- 2.5 mm ST'])
+})
+
 it('numbers a list on when an item is removed from it with Backspace', async () => {
   const section = sectionOf('NARRATIVE', { markdown: '1. Rest\n2. Gargle' })
   const { editor } = await openEditor(section.content!)

@@ -32,7 +32,18 @@ export const withTypedBullets = (list: Node): Node =>
           state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
         },
       })
-      return [startItem, restoreMinus]
+      /** Who types each bullet would get "• - Rest". Before a number, or in "- ve", it is a minus. */
+      const typedBullet = new InputRule({
+        find: /^[-*]\s(?:(?!ve)\p{L}[\p{L}\p{M}\s]|ve\p{L})$/iu,
+        undoable: false,
+        handler({ state: { tr }, range }) {
+          const { $from } = tr.selection
+          const isItem = $from.depth > 1 && $from.node(-2).type.name === name && $from.index(-1) === 0
+          if (!isItem) return null
+          tr.delete(range.from, range.from + 2)
+        },
+      })
+      return [startItem, restoreMinus, typedBullet]
     },
   })
 
