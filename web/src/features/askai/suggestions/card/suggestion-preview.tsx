@@ -48,7 +48,9 @@ export function SuggestionPreview({ preview: { lines, table }, limit, struck }: 
       ))}
       {count > limit && (
         <div className="mt-1 flex items-center gap-2 text-xs text-ink-faint select-none">
-          {isExpanded ? `${count} ${noun}` : `${count - limit} more ${noun}`}
+          {isExpanded
+            ? `${count} ${noun}`
+            : `${count - limit} more ${count - limit === 1 ? noun.replace(/s$/, '') : noun}`}
           <Button
             variant="link"
             size="sm"
