@@ -168,6 +168,8 @@ describe('a structured record', () => {
     const keys = onCopy.mock.calls.map(([sections]) => sections.map(({ key }) => key))
     expect(keys[1]).toEqual(['vitals', 'advice'])
     expect(keys[2]).toHaveLength(17)
+    await press('Copy Vitals section')
+    expect(await navigator.clipboard.readText()).toMatch(/^Vitals \(01 Mar 2025\)\n.*148\/92/)
     await press('Attach entire record to context')
     expect(onAddToContext).toHaveBeenCalledWith([
       { documentId: 'scan', visitId: 'scan', name: 'Scan · 01 Mar 2025' },

@@ -71,6 +71,7 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
               <SectionCard
                 key={section.key}
                 section={section}
+                date={date}
                 selected={selected.has(section.key)}
                 onToggle={onCopySections && toggle}
               />

@@ -9,12 +9,19 @@ import { SectionBody } from './section-body'
 
 interface SectionCardProps {
   section: PrescriptionSection
+  /** The record's, as it is shown. */
+  date: string
   selected: boolean
   /** Without it the card can't be selected. */
   onToggle?: (sectionKey: string) => void
 }
 
-export const SectionCard = memo(function SectionCard({ section, selected, onToggle }: SectionCardProps) {
+export const SectionCard = memo(function SectionCard({
+  section,
+  date,
+  selected,
+  onToggle,
+}: SectionCardProps) {
   const { key, display_name: name } = section
   const title = <h3 className="min-w-0 truncate font-semibold">{name}</h3>
   const toggleByClick = (event: MouseEvent) => {
@@ -39,7 +46,7 @@ export const SectionCard = memo(function SectionCard({ section, selected, onTogg
         ) : (
           title
         )}
-        <CopySectionButton section={section} />
+        <CopySectionButton section={section} date={date} />
       </div>
       <SectionBody section={section} />
     </div>
@@ -48,7 +55,7 @@ export const SectionCard = memo(function SectionCard({ section, selected, onTogg
 
 const COPIED_MS = 1500
 
-function CopySectionButton({ section }: { section: PrescriptionSection }) {
+function CopySectionButton({ section, date }: Pick<SectionCardProps, 'section' | 'date'>) {
   const clipboard = useClipboard()
   // A count, so that another copy restarts the timer.
   const [copies, setCopies] = useState(0)
@@ -59,7 +66,9 @@ function CopySectionButton({ section }: { section: PrescriptionSection }) {
   }, [copies])
 
   async function copy(): Promise<void> {
-    await clipboard.writeText([section.display_name, ...sectionPlainText(section)].join('\n'))
+    // Pasted into today's note, its vitals would pass for today's
+    const title = date ? `${section.display_name} (${date})` : section.display_name
+    await clipboard.writeText([title, ...sectionPlainText(section)].join('\n'))
     setCopies((count) => count + 1)
   }
   return (
