@@ -231,6 +231,12 @@ describe('accepting', () => {
       { test_name: 'Na', value: '2.5', out_of_range: '', reference_range: '' },
     ])
 
+    // The agent sends the old status back with the rest of the row
+    const whole = openNote(section('Labs', 'LAB_RESULTS', labs))
+    await whole.edit(inPayload('replace', 'rows/0', { value: { ...labs.rows[0], value: '4.5' } }))
+    whole.accept()
+    expect(whole.attrs('labResultRow')).toMatchObject([{ value: '4.5', out_of_range: '' }])
+
     // A reading that was copied from the records hides its range and status
     const copied = openNote(section('Labs', 'LAB_RESULTS', labs))
     const { view, state } = copied.editor

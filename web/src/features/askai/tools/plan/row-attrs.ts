@@ -156,7 +156,7 @@ function withCells(table: TypedTable, sectionKey: string, cells: Cells, row: Nod
   const emptied = Object.fromEntries(textColumnsOf(table).map(({ key }) => [key, '']))
   let attrs = row
   for (const [key, text] of Object.entries({ ...emptied, ...cells })) {
-    const current = cellTextOf(attrs, { key, origin: key in row ? 'builtin' : 'custom' })
+    const current = cellTextOf(row, { key, origin: key in row ? 'builtin' : 'custom' })
     if (text !== current) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
   }
   return attrs
