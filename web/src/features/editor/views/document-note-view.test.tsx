@@ -146,6 +146,19 @@ describe('saving', () => {
     expect(note.record()!.publish.emr_webhook!.status).toBe('success')
   })
 
+  it('keeps a note published when only a blank or a blank line is typed', async () => {
+    const note = await openNote({
+      json: textDocument('Rest'),
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    const status = () => note.record()!.publish.emr_webhook!.status
+    await typeAtEnd(note.editor, ' ')
+    act(() => void note.editor.commands.splitBlock())
+    expect([await note.ref.current!.save(), note.jsonWrites(), status()]).toEqual([true, 1, 'success'])
+    await typeAtEnd(note.editor, 'well')
+    expect([await note.ref.current!.save(), status()]).toEqual([true, 'unpublished'])
+  })
+
   it('keeps a note published when an edit is undone, but saves an undo made after the edit was saved', async () => {
     const note = await openNote({
       json: textDocument('Rest'),

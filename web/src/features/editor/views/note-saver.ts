@@ -82,11 +82,20 @@ const SCREEN_ONLY = ['aiSuggestions', 'suggested_values', 'handled_suggestions',
 const isOnlySuggested = ({ content }: JSONContent) =>
   content?.length === 1 && holdsOnlySuggestions(content[0])
 
+/** Tab or Space, pressed while reading, leaves a blank behind a text, and Enter a blank line. */
+function withoutBlankEnds(nodes: JSONContent[]): JSONContent[] {
+  const last = nodes.at(-1)
+  if (last?.text) return [...nodes.slice(0, -1), { ...last, text: last.text.trimEnd() }]
+  return nodes.filter(
+    ({ type, content = [] }) => type !== 'paragraph' || content.some(({ text }) => text?.trim()),
+  )
+}
+
 const publishedPart = (doc: Node) =>
   JSON.stringify(doc, (name, value: unknown) => {
     if (SCREEN_ONLY.includes(name)) return undefined
     if (name !== 'content' || !Array.isArray(value)) return value
-    return (value as JSONContent[]).filter((node) => !isOnlySuggested(node))
+    return withoutBlankEnds(value as JSONContent[]).filter((node) => !isOnlySuggested(node))
   })
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
