@@ -180,6 +180,10 @@ describe('tables', () => {
       { medication_id: id, match_type: 'selected', original_drug_name: 'Cetirizine' },
       ...['', '', medication_id, '', ''].map((kept) => ({ medication_id: kept })),
     ])
+
+    await note.edit(inPayload('replace', 'rows/2', { value: { drug_name: 'Zinc', medication_id: id } }))
+    note.accept()
+    expect(note.attrs('medicationRow')[2]).toMatchObject({ drug_name: 'Zinc', medication_id: '' })
   })
 
   it('keeps what no column shows of a medicine whose row is replaced or moved as a whole', async () => {

@@ -103,13 +103,21 @@ const strengthsIn = (name: string): string[] =>
  * Whether to keep a catalogue id that the agent has sent. The agent is told about one that is dropped, such as the
  * id of a 500 mg tablet for "Paracetamol 650 mg".
  */
-export function acceptsId(planner: Planner, idAttr: string, id: string, row: NodeAttrs): boolean {
+export function acceptsId(
+  planner: Planner,
+  idAttr: string,
+  id: string,
+  row: NodeAttrs,
+  rows: readonly NodeAttrs[] = [],
+): boolean {
   const found = planner.context.foundName(id)
   const name = [row.drug_name, row.strength].map(cellText).filter(Boolean).join(' ')
   const strengths = strengthsIn(found ?? '')
   // A product may be listed without one, such as "Multivitamin Capsule"
   const isSameStrength = !strengths.length || strengthsIn(name).every((one) => strengths.includes(one))
-  if (found !== undefined && isSameStrength) return true
+  // The agent may send the old medicine's id back with the rest of its row
+  const isLeftOver = rows.some((other) => cellText(other[idAttr]) === id) && found !== row.drug_name
+  if (found !== undefined && isSameStrength && !isLeftOver) return true
   const reason = found === undefined ? 'did not come from search_medicine' : `is "${found}", not "${name}"`
   planner.warnings.push(`${idAttr} "${id}" was ignored because it ${reason}.`)
   return false
@@ -143,7 +151,7 @@ export function rowAttrsFromCells(
 
   const pills = pillsTargeting(table.config, idColumn.key)
   const choice = id &&
-    acceptsId(planner, idAttr, id, attrs) && {
+    acceptsId(planner, idAttr, id, attrs, candidates) && {
       [idAttr]: id,
       ...set(pills?.selectedIdAttr, id),
       ...set(pills?.matchTypeAttr, 'selected'),
