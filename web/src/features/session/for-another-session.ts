@@ -8,7 +8,7 @@ import {
   MEASURED_ON,
   parseIsoDate,
 } from '@/features/note/blocks'
-import { holdsOnlySuggestions, withResultDates } from '@/features/note/sections'
+import { isOnlySuggested, withResultDates } from '@/features/note/sections'
 import { childrenOf, textOf } from './records/merge/nodes'
 
 const withAttrs = (node: JSONContent, attrs: object): JSONContent => ({
@@ -50,13 +50,11 @@ type Rules = Record<string, (node: JSONContent) => JSONContent>
 
 function apply(rules: Rules, node: JSONContent): JSONContent {
   const changed = rules[node.type ?? '']?.(node) ?? node
-  const children = changed.content?.filter((child) => !isOnlySuggestions(child))
+  // What the assistant suggested for the earlier consultation would look like a suggestion for this one
+  const children = changed.content?.filter((child) => !isOnlySuggested(child))
   return children ? { ...changed, content: children.map((child) => apply(rules, child)) } : changed
 }
 
-// What the assistant suggested for the earlier consultation would look like a suggestion for this one
-const isOnlySuggestions = ({ type, content = [] }: JSONContent) =>
-  type === 'sectionBlock' && content.length === 1 && holdsOnlySuggestions(content[0])
 const withoutSuggestions = (table: JSONContent) => withAttrs(table, { aiSuggestions: [] })
 
 const withoutHeardName = (row: JSONContent) => withAttrs(row, { raw_name: '' })

@@ -15,7 +15,7 @@ import {
   sessionDocumentOf,
   unsavedRequestOf,
 } from '@/features/note/documents'
-import { holdsOnlySuggestions } from '@/features/note/sections'
+import { isOnlySuggested } from '@/features/note/sections'
 import { isBlankEntry, isEmptySubLabel } from '../blocks/line-items/fields'
 import { editorMarkdown } from '../interchange/editor-markdown'
 import type { NoteIds, NoteForms } from './use-document-save'
@@ -78,9 +78,6 @@ function areSameButForBlanks(one: Node, other: Node): boolean {
 
 /** What only the screen shows: neither the record nor the paper has suggestions or a table's column widths. */
 const SCREEN_ONLY = ['aiSuggestions', 'suggested_values', 'handled_suggestions', 'columnWidths']
-
-const isOnlySuggested = ({ content }: JSONContent) =>
-  content?.length === 1 && holdsOnlySuggestions(content[0])
 
 /** Tab or Space, pressed while reading, leaves a blank behind a text, and Enter a blank line. */
 function withoutBlankEnds(nodes: JSONContent[]): JSONContent[] {

@@ -36,7 +36,7 @@ export type {
   TableHeader,
   TablePayload,
 } from './section'
-export { configuredTableMarkdown, holdsOnlySuggestions, pipeTable } from './tables'
+export { configuredTableMarkdown, holdsOnlySuggestions, isOnlySuggested, pipeTable } from './tables'
 export { normaliseTiptapJson } from './legacy-upgrade'
 export { blocksToMarkdown, inlineToMarkdown, inlineToPlainText } from './block-markdown'
 export { blocksToPayload, comparableContent, documentToSections, kindBlockOf } from './document-to-sections'

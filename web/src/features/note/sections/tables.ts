@@ -128,6 +128,10 @@ export function holdsOnlySuggestions(table: JSONContent | undefined): boolean {
   return !!config && rowsOf(config, table).every((row) => isRowEmpty(config, row))
 }
 
+/** A section with such a table alone. */
+export const isOnlySuggested = ({ type, content = [] }: JSONContent) =>
+  type === 'sectionBlock' && content.length === 1 && holdsOnlySuggestions(content[0])
+
 /** The markdown of a clinical table's node: its visible columns, or nothing while it only carries suggestions. */
 export function configuredTableMarkdown(config: TableConfig, table: JSONContent): string {
   if (holdsOnlySuggestions(table)) return ''

@@ -15,7 +15,7 @@ import { joinWithDots, SourceChip, type RecordOrigin } from '../labels'
 import { Panel, type PanelProps } from '../panel'
 import { SectionCard } from '../sections/section-card'
 import type { ViewActions } from '../view-props'
-import { useTicks } from '../state/use-ticks'
+import { NONE, useTicks } from '../state/use-ticks'
 import { CopySectionsFooter } from './copy-sections-footer'
 
 interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
@@ -29,8 +29,6 @@ interface PrescriptionSectionsPanelProps extends SectionPanelProps {
   conversion: PrescriptionConversion
   onCopySections?: ViewActions['onCopyPrescriptionSections']
 }
-
-const NONE: ReadonlySet<string> = new Set()
 
 export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps) {
   const { conversion, date: recordDate, typeCode, source, onAttach, onCopySections, ...panel } = props

@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useState } from 'react'
 
-const NONE: ReadonlySet<string> = new Set()
+export const NONE: ReadonlySet<string> = new Set()
 const ticksOf = new WeakMap<object, ReadonlySet<string>>()
 
 /** The view that shows a record. "Back" from a value's history or the original returns to the same one. */

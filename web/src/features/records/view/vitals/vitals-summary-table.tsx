@@ -9,7 +9,7 @@ import {
   useSmartRecordsActions,
   type SmartTableRow,
 } from '../../kit'
-import { useTicks } from '../state/use-ticks'
+import { NONE, useTicks } from '../state/use-ticks'
 import { CopyReadingsButtons } from './copy-readings-buttons'
 import { useVitalTrends } from './vital-trends'
 import { VitalsGrid } from './vitals-grid'
@@ -19,8 +19,6 @@ interface VitalsSummaryTableProps {
   caseId?: string
   rows: readonly SmartTableRow[]
 }
-
-const NONE: ReadonlySet<string> = new Set()
 
 export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTableProps) {
   const { openHistory } = useSmartRecordsActions()
