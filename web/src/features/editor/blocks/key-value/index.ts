@@ -74,10 +74,36 @@ function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
   return true
 }
 
-/** The editor's own Enter takes an empty item out of the list. */
-function addItemAfterEmpty({ state: { selection }, commands }: Editor): boolean {
+/** Fills a form, too. Otherwise, a line that Enter starts would push the blank values down. */
+function goToBlankValue(editor: Editor): boolean {
+  const { empty, $from } = editor.state.selection
+  if (!empty || $from.parent.type.name !== 'kvItem' || $from.parentOffset < $from.parent.content.size)
+    return false
+  return $from.node(-1).maybeChild($from.indexAfter(-1))?.content.size === 0 && goToValue(editor, 1)
+}
+
+/** The line that Enter starts has none yet. */
+function goToBlankLabel({ state: { selection }, view }: Editor): boolean {
   const { parent } = selection.$from
-  return selection.empty && parent.type.name === 'kvItem' && !parent.content.size && commands.splitBlock()
+  if (parent.type.name !== 'kvItem' || cellText(parent.attrs.keyName)) return false
+  const item = view.nodeDOM(selection.$from.before()) as HTMLElement
+  item.querySelector('input')?.focus()
+  return true
+}
+
+/** The editor's own Enter takes an empty item out of the list. */
+function addItemAfterEmpty({ state, view, commands }: Editor): boolean {
+  const { empty, $from } = state.selection
+  const { type, content, attrs } = $from.parent
+  if (!empty || type.name !== 'kvItem' || content.size) return false
+  const list = $from.node(-1)
+  const isLast = list.childCount > 1 && $from.indexAfter(-1) === list.childCount
+  if ($from.depth > 2 || cellText(attrs.keyName) || !isLast) return commands.splitBlock()
+  // Outside a section, the values were pasted into a letter, which goes on below them
+  const tr = state.tr.insert($from.after(-1), state.schema.node('paragraph'))
+  moveCaretToNodeEnd(tr, $from.after(-1))
+  view.dispatch(tr.delete($from.before(), $from.after()).scrollIntoView())
+  return true
 }
 
 export const kvItem = divNode({
@@ -90,9 +116,9 @@ export const kvItem = divNode({
   addKeyboardShortcuts: () => ({
     Backspace: ({ editor }) => staysInValue(editor, -1) || removeEmptied(editor),
     Delete: ({ editor }) => staysInValue(editor, 1),
-    Enter: ({ editor }) => addItemAfterEmpty(editor),
+    Enter: ({ editor }) => goToBlankValue(editor) || addItemAfterEmpty(editor),
     Tab: ({ editor }) => goToValue(editor, 1),
-    'Shift-Tab': ({ editor }) => goToValue(editor, -1),
+    'Shift-Tab': ({ editor }) => goToBlankLabel(editor) || goToValue(editor, -1),
   }),
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {

@@ -54,11 +54,23 @@ it('keeps the value above when Backspace is pressed once too often', async () =>
   expect(note.texts('kvItem')).toEqual(['55 %', '28 mmHg'])
 })
 
-it('fills the values of a form with Tab', async () => {
+it('fills the values of a form with Tab and Enter', async () => {
   const items = ['LMP', 'EDD', 'GA'].map((key) => ({ key, value: key === 'EDD' ? 'unknown' : '' }))
   const note = await openNote(sectionOf('KEY_VALUE', { items }))
   await note.placeCaret('kvItem')
-  await note.keys('10 May', '{Tab}', '14 Feb', '{Tab}', '32w', '{Shift-Tab}', '15 Feb')
+  await note.keys('10 May', '{Tab}', '14 Feb', '{Enter}', '32w', '{Shift-Tab}', '15 Feb')
   expect(note.attrs('kvItem').map(({ keyName }) => keyName)).toEqual(['LMP', 'EDD', 'GA'])
   expect(note.texts('kvItem')).toEqual(['10 May', '15 Feb', '32w'])
+  // A new line's own label comes before the value above
+  await note.keys('{Enter}', '{Enter}', '{Shift-Tab}')
+  expect(document.activeElement).toBe(screen.getAllByRole('textbox', { name: 'Label' })[3])
+})
+
+it('lets a letter go on below the values that were pasted into it', async () => {
+  const section = sectionOf('KEY_VALUE', { items: [{ key: 'RVSP', value: '28 mmHg' }] })
+  const note = await openNote(...section.content!)
+  await note.placeCaret('kvItem')
+  await note.keys('{Enter}', '{Enter}', 'Kindly see')
+  expect(note.texts('kvItem')).toEqual(['28 mmHg'])
+  expect(note.texts('paragraph')).toContain('Kindly see')
 })
