@@ -165,6 +165,7 @@ describe('sections', () => {
       { drug_name: 'Amlodipine', notes: 'Stop' },
       { drug_name: 'Amlodipine', dosage: '1 tablet', duration: '30 days' },
     ],
+    ['LAB_INVESTIGATIONS', { investigation: 'HbA1c' }, { investigation: 'HbA1c', test_on: 'In 3 months' }],
     [
       'PROCEDURES',
       { procedure_name: 'Root canal', timing: 'Today' },

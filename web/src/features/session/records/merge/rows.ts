@@ -77,6 +77,9 @@ export function isBlankRow(row: JSONContent): boolean {
 /** One regimen: the frequency or length of one dose must not go onto another dose. */
 const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quantity']
 
+/** "In 3 months" counts from the earlier visit, and is today for a test that is ordered now. */
+const DUE = ['test_on', 'repeat_on']
+
 /** Instructions that no earlier dose may stand beside, such as "Stop" or "Reduce to half". Not "Stop if it itches". */
 const CHANGES_DOSE =
   /\b(stop(ped)?|discontinued?|(with)?h[eo]ld|omit|increased?|reduced?|decreased?)\b(?! (if|when)\b)/
@@ -124,7 +127,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
     [own, other].some((cells) => CHANGES_DOSE.test(cells.get('notes') ?? ''))
   const kept = changesDose || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes', 'note'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
-    ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
+    ({ key, kind }) => FILLABLE_KINDS.includes(kind) && ![...DUE, ...kept].includes(key),
   )
   const cells = fillable
     .filter(({ key }) => attr(incoming, key) && !attr(target, key))
