@@ -23,7 +23,7 @@ const NOT_PROCESSED: ErrorState = {
 const NOT_ENDED: ErrorState = {
   title: 'This session was not ended',
   description:
-    'If another computer is still recording it, “Try again” cuts it off there. Otherwise it gets the notes.',
+    'Open it on the computer that recorded it, which may have audio left to send. “Try again” here ends the recording, with notes only from what has arrived.',
   iconVariant: 'processing',
   showDownload: true,
 }
