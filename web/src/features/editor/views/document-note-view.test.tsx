@@ -147,11 +147,14 @@ describe('saving', () => {
   })
 
   it('keeps a note published when only a blank or a blank line is typed', async () => {
+    const section = everyKindSections.find(({ kind }) => kind === 'NARRATIVE')!
     const note = await openNote({
-      json: textDocument('Rest'),
+      json: { type: 'doc', content: [sectionToBlock(section)] },
       record: { publish: { emr_webhook: { status: 'success' } } },
     })
     const status = () => note.record()!.publish.emr_webhook!.status
+    const { view, state } = note.editor
+    act(() => view.dispatch(state.tr.setNodeAttribute(0, 'displayName', `${section.display_name} `)))
     await typeAtEnd(note.editor, ' ')
     act(() => void note.editor.commands.splitBlock())
     expect([await note.ref.current!.save(), note.jsonWrites(), status()]).toEqual([true, 1, 'success'])

@@ -91,6 +91,8 @@ function withoutBlankEnds(nodes: JSONContent[]): JSONContent[] {
 const publishedPart = (doc: Node) =>
   JSON.stringify(doc, (name, value: unknown) => {
     if (SCREEN_ONLY.includes(name)) return undefined
+    // The text of a table's cell or a title
+    if (typeof value === 'string' && name !== 'text') return value.trimEnd()
     if (name !== 'content' || !Array.isArray(value)) return value
     return withoutBlankEnds(value as JSONContent[]).filter((node) => !isOnlySuggested(node))
   })
