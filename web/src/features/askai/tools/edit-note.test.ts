@@ -201,6 +201,10 @@ describe('tables', () => {
     expect(warnings).toBeUndefined()
     note.accept()
     expect(note.payload().rows).toEqual([rows[1], { ...rows[0], dosage: '2' }])
+    // Swaps them
+    await note.edit(...rows.map((value, at) => inPayload('replace', `rows/${at}`, { value })))
+    note.accept()
+    expect(note.payload().rows).toMatchObject([{ medication_id: 'a' }, { medication_id: 'b' }])
   })
 
   it('keeps medicines that were proposed one at a time for an empty table, in their order', async () => {

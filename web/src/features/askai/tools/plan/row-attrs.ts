@@ -140,7 +140,10 @@ export function rowAttrsFromCells(
   const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? ''
   const isSame = (row: NodeAttrs) =>
     cellText(row[nameKey]) === cells[nameKey] && (!id || cellText(row[idAttr]) === id)
-  const candidates = replaced ? [replaced] : id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
+  const candidates = [
+    ...(replaced ? [replaced] : []),
+    ...(id ? tableRowsOf(table).map(({ node }) => node.attrs) : []),
+  ]
   const source = candidates.find(isSame)
   if (source) return withCells(table, sectionKey, cells, source)
 
