@@ -3,6 +3,7 @@ import { toast } from '@/core/ui'
 import { awaitDocumentSaves, readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
 import { copyNoteIntoSession } from '../add-note/copy-note'
+import { moveToOwnAppointment } from '../patient/own-appointment'
 import { copyContextLinks } from './context-links'
 import { inContextOrder } from './context-order'
 import { prependToContext } from './prepend-to-context'
@@ -15,6 +16,8 @@ export function underSessions(): string {
 
 /** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
+  const newPatient = sessionOf(to)?.patient_details?.oid
+  if (newPatient) void moveToOwnAppointment(to, newPatient, true)
   // An open editor would save what is typed there over the context that arrives
   const showLoading = (context_summary_loading: boolean) =>
     useAppStore.getState().setSessionV2Ui(to, { context_summary_loading })

@@ -14,6 +14,8 @@ vi.mock('@/features/recording/engine', async (original) => ({
 
 beforeEach(() => vi.clearAllMocks())
 
+type Waiting = Awaited<ReturnType<typeof readWaitingAppointments>>
+
 it.each([
   ['of a patient who waits too moves to their own, which has no session yet', 'meera', 'a2'],
   ["of a patient without one stays a relative's", 'child', 'a1'],
@@ -24,7 +26,7 @@ it.each([
     { id: 'a1', patient_oid: 'ravi', encounter_id: 'e1', scribe_sessions: [{ txn_id: 's' }] },
     { id: 'seen', patient_oid: 'meera', scribe_sessions: [{ txn_id: 'earlier' }] },
     { id: 'a2', patient_oid: 'meera', encounter_id: 'e2', scribe_sessions: [] },
-  ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
+  ] as Waiting)
   useAppStore.getState().setSessionV2Content('s', {
     patient_details: { oid, username: oid, age: 0, biologicalSex: '' },
     additional_data: { a_id: 'a1', encounter_id: 'e1', doctor_id: 'colleague' },
@@ -37,4 +39,19 @@ it.each([
     (one) => vi.mocked(one).mock.calls,
   )
   expect(calls).toEqual(expected === 'a2' ? [[['a1', 's']], [['a2', 's']]] : [[], []])
+})
+
+it.each([
+  ["today's visit, begun on the page of one that the patient missed,", true, 'today'],
+  ['an earlier visit, whose patient is corrected,', false, 'missed'],
+])('%s belongs to the appointment of that day', async (_name, isNewVisit, expected) => {
+  vi.mocked(readWaitingAppointments).mockResolvedValue([
+    { id: 'today', patient_oid: 'meera', scribe_sessions: [] },
+  ] as unknown as Waiting)
+  useAppStore.getState().setSessionV2Content('s', {
+    patient_details: { oid: 'meera', username: 'Meera', age: 0, biologicalSex: '' },
+    additional_data: { a_id: 'missed' },
+  })
+  await moveToOwnAppointment('s', 'meera', isNewVisit)
+  expect(sessionOf('s')?.additional_data['a_id']).toBe(expected)
 })

@@ -14,8 +14,15 @@ import {
  * Call when a patient has been linked to a session. If it was opened from somebody else's queue card although the patient
  * waits in the queue too, that was the wrong card, and the session moves to the patient's own appointment. A patient
  * without one was booked under a relative's name.
+ *
+ * Call with `isNewVisit` when today's session takes the place of one that was prepared on an earlier day: the patient may
+ * have missed that appointment, and have another today.
  */
-export async function moveToOwnAppointment(sessionId: string, patientOid: string): Promise<void> {
+export async function moveToOwnAppointment(
+  sessionId: string,
+  patientOid: string,
+  isNewVisit = false,
+): Promise<void> {
   const openedId = getAppointmentIdForSession(sessionId)
   if (!openedId) return
   try {
@@ -27,7 +34,8 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
     // On a second visit of the day, the first has its session already
     const own = allOwn.find(({ scribe_sessions }) => scribe_sessions.length === 0) ?? allOwn[0]
     const session = sessionOf(sessionId)
-    if (!opened || !own || opened.patient_oid === patientOid) return
+    const isOthers = opened ? opened.patient_oid !== patientOid : isNewVisit
+    if (!own || !isOthers) return
     if (session?.patient_details?.oid !== patientOid) return
 
     const additional_data = { ...session.additional_data, a_id: own.id, encounter_id: own.encounter_id }
