@@ -66,10 +66,18 @@ function removeEmptied(editor: Editor): boolean {
 function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
   const { $from, $to } = state.selection
   if (!$from.sameParent($to) || $from.parent.type.name !== 'kvItem') return false
-  const next = $from.node(-1).maybeChild($from.index(-1) + direction)
+  const list = $from.node(-1)
+  let next = list.maybeChild($from.index(-1) + direction)
+  let pos = direction > 0 ? $from.after() : $from.before() - (next?.nodeSize ?? 0)
+  if (!next && direction > 0) {
+    // Below the "Right eye", the next value is one of the "Left eye", not that title
+    const below = state.doc.nodeAt($from.after(1))?.firstChild
+    next = below?.type === list.type ? below.firstChild : null
+    pos = $from.after(1) + 2
+  }
   if (!next || !cellText(next.attrs.keyName)) return false
   const tr = closeHistory(state.tr)
-  selectNodeText(tr, direction > 0 ? $from.after() : $from.before() - next.nodeSize)
+  selectNodeText(tr, pos)
   view.dispatch(tr.scrollIntoView())
   return true
 }

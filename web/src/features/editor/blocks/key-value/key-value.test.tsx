@@ -74,3 +74,11 @@ it('lets a letter go on below the values that were pasted into it', async () => 
   expect(note.texts('kvItem')).toEqual(['28 mmHg'])
   expect(note.texts('paragraph')).toContain('Kindly see')
 })
+
+it('goes on with Tab from the values of one section to those of the next', async () => {
+  const eye = (value: string) => sectionOf('KEY_VALUE', { items: [{ key: 'IOP', value }] })
+  const note = await openNote(eye('14'), eye('15'))
+  await note.placeCaret('kvItem')
+  await note.keys('{Tab}', '16')
+  expect(note.texts('kvItem')).toEqual(['14', '16'])
+})
