@@ -168,7 +168,7 @@ describe('sections', () => {
     ['LAB_INVESTIGATIONS', { investigation: 'HbA1c' }, { investigation: 'HbA1c', test_on: 'In 3 months' }],
     [
       'PROCEDURES',
-      { procedure_name: 'Root canal', timing: 'Today' },
+      { procedure_name: 'Root canal' },
       { procedure_name: 'Root canal', timing: '10 Oct 2026', note: 'First sitting' },
     ],
     [

@@ -117,6 +117,8 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
   if (target.type === 'kvItem')
     return normalised(textOf(target)) ? target : { ...target, content: incoming.content }
+  // What is done today is another sitting than the earlier one
+  if (target.type === 'procedureRow') return target
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
@@ -125,7 +127,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
     target.type === 'medicationRow' &&
     own.get('notes') !== other.get('notes') &&
     [own, other].some((cells) => CHANGES_DOSE.test(cells.get('notes') ?? ''))
-  const kept = changesDose || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes', 'note'] : dated
+  const kept = changesDose || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && ![...DUE, ...kept].includes(key),
   )
