@@ -132,10 +132,12 @@ describe('sections', () => {
     ])
   })
 
-  it('adds what a referral lacks', () => {
-    const own = { referred_to: 'Dr. Sample' }
-    const incoming = { ...own, specialty: 'ENT' }
-    const { mergedContent } = copy([table('REFERRAL', own)], table('REFERRAL', incoming))
+  it.each([
+    ['REFERRAL', { referred_to: 'Dr. Sample' }, { specialty: 'ENT' }],
+    ['MEDICATION_TABLE', { drug_name: 'Prednisolone' }, { dosage: '5 mg', notes: 'Do not stop suddenly' }],
+  ] as const)('adds what a row of %s lacks', (kind, own, details) => {
+    const incoming = { ...own, ...details }
+    const { mergedContent } = copy([table(kind, own)], table(kind, incoming))
     expect(rowsOf(mergedContent)).toMatchObject([incoming])
   })
 

@@ -80,9 +80,12 @@ const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quant
 /** "In 3 months" counts from the earlier visit, and is today for a test that is ordered now. */
 const DUE = ['test_on', 'repeat_on']
 
-/** Instructions that no earlier dose may stand beside, such as "Stop" or "Reduce to half". Not "Stop if it itches". */
+/**
+ * Instructions that no earlier dose may stand beside, such as "Stop" or "Reduce to half". Not "Stop if it itches" or "Do
+ * not stop early".
+ */
 const CHANGES_DOSE =
-  /\b(stop(ped)?|discontinued?|(with)?h[eo]ld|omit|increased?|reduced?|decreased?)\b(?! (if|when)\b)/
+  /\b(?<!\b(not|don.t|never) )(stop(ped)?|discontinued?|(with)?h[eo]ld|omit|increased?|reduced?|decreased?)\b(?! (if|when)\b)/
 
 /** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
 const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
