@@ -124,8 +124,8 @@ export function acceptsId(
 }
 
 /**
- * All attributes of a row that holds these cells and nothing else. If they are those of `replaced`, or of a row that is
- * being moved, with the same name, what no column shows, such as its codes, stays.
+ * All attributes of a row that holds these cells and nothing else. What no column shows, such as a medicine's codes, is
+ * taken from `replaced` if that has the same name, or from a row of the same name and id, which is being moved.
  */
 export function rowAttrsFromCells(
   planner: Planner,
@@ -140,11 +140,8 @@ export function rowAttrsFromCells(
   const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? ''
   const isSame = (row: NodeAttrs) =>
     cellText(row[nameKey]) === cells[nameKey] && (!id || cellText(row[idAttr]) === id)
-  const candidates = [
-    ...(replaced ? [replaced] : []),
-    ...(id ? tableRowsOf(table).map(({ node }) => node.attrs) : []),
-  ]
-  const source = candidates.find(isSame)
+  const rows = id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
+  const source = replaced && isSame(replaced) ? replaced : rows.find(isSame)
   if (source) return withCells(table, sectionKey, cells, source)
 
   let attrs = defaultRowAttrs(table)
@@ -154,7 +151,7 @@ export function rowAttrsFromCells(
 
   const pills = pillsTargeting(table.config, idColumn.key)
   const choice = id &&
-    acceptsId(planner, idAttr, id, attrs, candidates) && {
+    acceptsId(planner, idAttr, id, attrs, rows) && {
       [idAttr]: id,
       ...set(pills?.selectedIdAttr, id),
       ...set(pills?.matchTypeAttr, 'selected'),
