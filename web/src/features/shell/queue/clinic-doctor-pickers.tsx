@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { useAppStore, type NamedOption } from '@/core/store'
 import { Hint, SearchableSelect } from '@/core/ui'
-import { ALL, useQueueSelection } from './queue-selection'
+import { ALL, defaultDoctorId, useQueueSelection } from './queue-selection'
 import { isQueueRecordingBusy } from './recorded-appointment'
 
 const withAll = (name: string, options: NamedOption[]) =>
@@ -22,7 +22,7 @@ export function ClinicDoctorPickers() {
           options={withAll('All Clinics', config.clinics)}
           value={selection.clinicId}
           disabled={isLocked}
-          onSelect={(clinicId) => select({ clinicId, doctorId: doctorsOf(clinicId)[0]?.id ?? null })}
+          onSelect={(clinicId) => select({ clinicId, doctorId: defaultDoctorId(doctorsOf(clinicId)) })}
         />
         <SearchablePicker
           label="Doctor"

@@ -13,6 +13,12 @@ export function useQueueSelection() {
   return { config, selection, doctorsOf }
 }
 
+/** The signed-in doctor, if they are among the given ones: a colleague's patients would look like their own. */
+export function defaultDoctorId(doctors: Doctor[]): string | null {
+  const ownOid = useAppStore.getState().loggedInUserDetails?.oid
+  return (doctors.find(({ id }) => id === ownOid) ?? doctors[0])?.id ?? null
+}
+
 /** Whose appointments to read, as options of `useAppointments`. */
 export const doctorOptions = (doctorId: string | null, doctors: Doctor[]) =>
   doctorId === ALL ? { doctorOids: doctors.map(({ id }) => id) } : { doctorOidOverride: doctorId }

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import type { UserEvent } from '@testing-library/user-event'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { sampleColleague } from '@services/sample/appointments.ts'
 import { sampleDoctor, samplePatients, type SamplePatient } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
@@ -531,6 +532,16 @@ it('replaces a stored clinic and doctor that no longer exist, and keeps the last
       queueIds: ['booked'],
     }),
   )
+})
+
+it("shows the doctor's own queue first, not that of the first colleague in the list", async () => {
+  const { user } = showSidebar('my_queue')
+  store().setLoggedInUserDetails({ oid: sampleColleague.oid, 'b-id': sampleDoctor.workspaceId })
+  const doctor = await screen.findByLabelText('Doctor')
+  await waitFor(() => expect(doctor.textContent).toBe('Vikram Example'))
+  await user.click(screen.getByLabelText('Clinic'))
+  await user.click(await screen.findByRole('option', { name: 'Sample Clinic, Main Road' }))
+  expect(doctor.textContent).toBe('Vikram Example')
 })
 
 it('shows who waits today again on the day after another day or the finished visits were chosen', async () => {

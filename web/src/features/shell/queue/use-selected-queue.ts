@@ -12,7 +12,7 @@ import {
 } from '@/features/queue'
 import { forgetCompletedSession, isOutdated, readForPage } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
-import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
+import { ALL, defaultDoctorId, doctorOptions, useQueueSelection } from './queue-selection'
 import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
 
 const ALL_QUEUES = '__all_queues__'
@@ -87,7 +87,7 @@ export function useSelectedQueue() {
     const clinic = config.clinics.some(({ id }) => id === clinicId) ? clinicId : ALL
     const doctors = doctorsOf(clinic)
     const isKnown = doctorId === ALL || doctors.some(({ id }) => id === doctorId)
-    setQueueSelection({ clinicId: clinic, doctorId: isKnown ? doctorId : (doctors[0]?.id ?? null) })
+    setQueueSelection({ clinicId: clinic, doctorId: isKnown ? doctorId : defaultDoctorId(doctors) })
   })
 
   const { queues } = queueConfig
