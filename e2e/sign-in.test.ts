@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { sampleDoctor } from '@services/sample/people.ts'
 import { chromiumPath } from '../dev/shell/browser.ts'
@@ -15,6 +15,7 @@ declare const authApi: BridgeObjects['authApi']
 
 /** The doctor's own browser, separate from the app. */
 let browser: Browser
+let profile: BrowserContext
 let userData: string
 beforeAll(async () => {
   userData = mkdtempSync(join(tmpdir(), 'nalvoscribe-e2e-'))
@@ -22,6 +23,7 @@ beforeAll(async () => {
     executablePath: chromiumPath(),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
   })
+  profile = await browser.newContext()
 })
 afterAll(async () => {
   await browser.close()
@@ -34,7 +36,7 @@ const isApplication = (url: string) => url.startsWith('http://127.0.0.1')
 /** Opens the nth URL that the app sent to the browser. */
 async function openedPage(program: Program, turn: number): Promise<Page> {
   const url = await until('the browser', async () => (await program.call('desk')).opened[turn])
-  const page = await browser.newPage()
+  const page = await profile.newPage()
   await page.goto(url)
   return page
 }
@@ -108,11 +110,16 @@ it('signs a doctor in through the browser, keeps them signed in, and signs them 
 
     // Signed out
     await again.evaluate(() => void authApi.logout())
-    await (await program.page(isLoginPage)).getByRole('button', { name: 'Login with Nalvo' }).waitFor()
+    const nextLogin = (await program.page(isLoginPage)).getByRole('button', { name: 'Login with Nalvo' })
+    await nextLogin.waitFor()
     expect(await (await program.page()).evaluate(() => authApi.getTokens())).toEqual({
       authToken: null,
       refreshToken: null,
     })
+
+    // The next doctor is asked, though the browser still knows the last one
+    await nextLogin.click()
+    await (await openedPage(program, 0)).getByLabel('Password').waitFor()
   } finally {
     await program.stop()
     await services.close()

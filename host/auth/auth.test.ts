@@ -241,7 +241,8 @@ describe('signing in', () => {
       resizable: false,
     })
     const url = new URL(opened.mock.calls[0]![0])
-    expect([...url.searchParams.keys()].join()).toBe('response_type,client_id,redirect_uri,scope,state,nonce')
+    const parameters = 'response_type,client_id,redirect_uri,scope,state,nonce,prompt'
+    expect([...url.searchParams.keys()].join()).toBe(parameters)
     expect((await fetch(`http://localhost:${callbackPort}/favicon.ico`)).status).toBe(404)
     await signInAs(url.href, sampleDoctors[1].uuid)
     const [first, second] = (await Promise.all(both)) as OidcTokens[]

@@ -36,6 +36,8 @@ export function createOidcLogin(options: OidcLoginOptions) {
       scope: oidcScope,
       state,
       nonce,
+      // The browser may still be signed in as the previous doctor, and would open their account without asking
+      prompt: 'login',
     }
     for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
     const { code } = await awaitOidcCallback({

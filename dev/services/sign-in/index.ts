@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { interactionPolicy, Provider } from 'oidc-provider'
+import { Provider } from 'oidc-provider'
 import { sampleDoctors } from '../sample/people.ts'
 import type { Service } from '../service.ts'
 import { signInPage } from './page.ts'
@@ -59,16 +59,6 @@ export function signIn(): Service {
 }
 
 function createProvider(issuer: string): Provider {
-  const policy = interactionPolicy.base()
-  // Prompt at every sign-in, so that another doctor can be chosen.
-  const { Check } = interactionPolicy
-  policy
-    .get('login')
-    .checks.add(
-      new Check('choose_doctor', 'The doctor is asked for at every sign-in', ({ oidc }) =>
-        oidc.result?.login ? Check.NO_NEED_TO_PROMPT : Check.REQUEST_PROMPT,
-      ),
-    )
   const provider: Provider = new Provider(issuer, {
     features: {
       registration: { enabled: true },
@@ -90,7 +80,6 @@ function createProvider(issuer: string): Provider {
     ttl: lifetimes,
     cookies: { keys: [randomBytes(16).toString('hex')] },
     interactions: {
-      policy,
       url: (_context: unknown, { uid }: { uid: string }) => `${mount}/interaction/${uid}`,
     },
     issueRefreshToken: async (_context: unknown, client: { grantTypeAllowed(type: string): boolean }) =>
