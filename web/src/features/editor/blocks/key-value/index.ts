@@ -84,9 +84,11 @@ function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
 
 /** Fills a form, too. Otherwise, a line that Enter starts would push the blank values down. */
 function goToBlankValue(editor: Editor): boolean {
-  const { empty, $from } = editor.state.selection
-  if (!empty || $from.parent.type.name !== 'kvItem' || $from.parentOffset < $from.parent.content.size)
-    return false
+  const { empty, $from, $to } = editor.state.selection
+  const isAtEnd = $from.sameParent($to) && $to.parentOffset === $to.parent.content.size
+  if (!isAtEnd || $from.parent.type.name !== 'kvItem') return false
+  // Tab selects a value, which the new line would replace
+  if (!empty) editor.commands.setTextSelection($to.pos)
   return $from.node(-1).maybeChild($from.indexAfter(-1))?.content.size === 0 && goToValue(editor, 1)
 }
 

@@ -61,9 +61,12 @@ it('fills the values of a form with Tab and Enter', async () => {
   await note.keys('10 May', '{Tab}', '14 Feb', '{Enter}', '32w', '{Shift-Tab}', '15 Feb')
   expect(note.attrs('kvItem').map(({ keyName }) => keyName)).toEqual(['LMP', 'EDD', 'GA'])
   expect(note.texts('kvItem')).toEqual(['10 May', '15 Feb', '32w'])
+  // Tab selects a value, and Enter must not replace it
+  await note.keys('{Tab}', '{Enter}')
+  expect(note.texts('kvItem')).toEqual(['10 May', '15 Feb', '32w', ''])
   // A new line's own label comes before the value above
-  await note.keys('{Enter}', '{Enter}', '{Shift-Tab}')
-  expect(document.activeElement).toBe(screen.getAllByRole('textbox', { name: 'Label' })[3])
+  await note.keys('{Enter}', '{Shift-Tab}')
+  expect(document.activeElement).toBe(screen.getAllByRole('textbox', { name: 'Label' })[4])
 })
 
 it('lets a letter go on below the values that were pasted into it', async () => {
