@@ -67,14 +67,17 @@ export function parseSmartReport(report: SmartReport | null | undefined): SmartV
   })
 }
 
-/** One row for each reading, without those that a report repeats. A count may be there in % and as an absolute number. */
+/**
+ * One row for each reading, without those that a report repeats. A count may be there in % and as an absolute number, and
+ * sugar before and after a meal may have the same id and value.
+ */
 export function toSmartTable(
   vitals: SmartVital[],
   origin: { recordId: string; date: string; dateEpoch: number },
 ): SmartTable {
   const rows = new Map<string, SmartTable['rows'][number]>()
   for (const { id, nalvoId, name, value, unit, refRange, status } of vitals) {
-    const identity = [nalvoId ?? name.toLowerCase(), value, unit].join('\n')
+    const identity = [nalvoId, name.toLowerCase(), value, unit].join('\n')
     if (rows.has(identity)) continue
     rows.set(identity, {
       key: `${origin.recordId}:${id}`,

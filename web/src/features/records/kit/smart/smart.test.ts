@@ -88,6 +88,8 @@ it('copies each reading once and in its own unit', () => {
     { name: 'Sugar', value: 7, unit: 'mmol/L', range: '< 5.5' },
     { name: 'sugar ', value: 7, unit: 'mmol/L' },
     { name: 'Neutrophils', value: 60, unit: '%' },
+    { name: 'Fasting glucose', value: 110, nalvo_id: 'glucose' },
+    { name: 'Glucose after food', value: 110, nalvo_id: 'glucose' },
     { name: 'Neutrophils', value: 4.2, unit: '10^9/L' },
     { name: 'Not measured yet', unit: 'mg/dL', range: '70-100' },
     { name: 'Nothing' },
@@ -100,10 +102,12 @@ it('copies each reading once and in its own unit', () => {
   expect(singleReadingsText(rows).split('\n')).toEqual([
     'Sugar: 7 mmol/L (05 Sept 24) (Ref: < 5.5)',
     'Neutrophils: 60 % (05 Sept 24)',
+    'Fasting glucose: 110  (05 Sept 24)',
+    'Glucose after food: 110  (05 Sept 24)',
     'Neutrophils: 4.2 10^9/L (05 Sept 24)',
   ])
 
-  const trended = rows.filter(({ name }) => name !== 'Neutrophils')
+  const trended = rows.filter(({ name }) => /Sugar|Not/.test(name))
   for (const row of trended.slice(0, 2)) row.cells.push(...trendToCells(trend, row.unit, 2))
   expect(gridRowsToCopiedVitalsWithReadings(trended)).toMatchObject([
     { name: 'Sugar', value: '7', readings: [{ value: '0' }] },
