@@ -20,7 +20,8 @@ it.each([
 it("labels a type from the business's list, then the built-in one, and reports an unknown type", () => {
   const onUnknown = vi.fn()
   const labelOf = makeTypeLabelResolver([{ id: 'lr', display_name: 'Labs' }], onUnknown)
-  expect(['lr', 'ps', 'constructor'].map(labelOf)).toEqual(['Labs', 'Prescription', 'Untitled'])
+  const codes = ['lr', 'ps', 'ds', 'constructor']
+  expect(codes.map(labelOf)).toEqual(['Labs', 'Prescription', 'Discharge Summary', 'Untitled'])
   expect(onUnknown.mock.calls).toEqual([['constructor']])
 })
 

@@ -27,4 +27,10 @@ export const DOCUMENT_TYPE_LABELS: ReadonlyMap<string, string> = new Map([
   ['op', 'Other'],
 ])
 
+/** Under these types the vault files notes that were published as such. */
+export const PUBLISHED_TYPE_LABELS: ReadonlyMap<string, string> = new Map([
+  ['ds', 'Discharge Summary'],
+  ['ot', 'Other'],
+])
+
 export const ACCEPTED_UPLOAD_TYPES = '.pdf,.jpg,.jpeg,.png,image/*,application/pdf'

@@ -1,5 +1,5 @@
 import { toEpochMs, type CaseRecord, type MedicalRecord, type RecordSyncState } from '../../client'
-import { DOCUMENT_TYPE_LABELS } from './tables'
+import { DOCUMENT_TYPE_LABELS, PUBLISHED_TYPE_LABELS } from './tables'
 
 export interface RecordDocumentType {
   id: string
@@ -57,7 +57,7 @@ export function makeTypeLabelResolver(
   documentTypes: readonly RecordDocumentType[] = [],
   onUnknown?: (typeCode: string) => void,
 ): (typeCode: string) => string {
-  const labels = new Map(DOCUMENT_TYPE_LABELS)
+  const labels = new Map([...DOCUMENT_TYPE_LABELS, ...PUBLISHED_TYPE_LABELS])
   for (const { id, display_name } of documentTypes) if (id && display_name) labels.set(id, display_name)
   return (typeCode) => {
     if (!labels.has(typeCode)) onUnknown?.(typeCode)
