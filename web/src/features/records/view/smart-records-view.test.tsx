@@ -236,6 +236,18 @@ it('copies the newest readings with their own units, from the record’s own pat
   )
 })
 
+it('says so if earlier readings could not be loaded, and tries again', async () => {
+  const client = fakeClient([record('hiv', 5, { is_smart: true })])
+  const verified = [{ name: 'HIV antibodies', nalvo_id: 'hiv', value: 'Negative' }]
+  client.getSmartReport.mockResolvedValue({ verified })
+  client.getParameterTrend.mockResolvedValue({ vitals_info: [{ val_string: 'Positive' }] })
+  client.getParameterTrend.mockRejectedValueOnce(new Error('Down'))
+  renderView()
+  await screen.findByText("Couldn't load")
+  await press('Refresh records')
+  await screen.findByText('Positive')
+})
+
 it('deletes once for two quick clicks, and keeps the dialog after a failure', async () => {
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
   const deleteDocument = vi.fn().mockRejectedValueOnce(new Error('Refused'))

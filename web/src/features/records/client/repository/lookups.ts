@@ -20,7 +20,6 @@ export async function getParameterTrend(
   const path = withQuery(parameterPath(parameterId), { p_oid: patientId })
   const request = () =>
     repo.network.requestVault<ParameterTrend>('GET', path, undefined, patientHeader(patientId))
-  // The screens show a failed trend like a test that was never done before
   const trend = (await repo.reporting(retry(request, { attempts: 2, delayMs: 1000 }))) ?? {}
   if (filter === 'All') return trend
   const readings = trend.vitals_info ?? []

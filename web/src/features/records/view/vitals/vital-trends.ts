@@ -20,6 +20,7 @@ const TREND_FETCH_CONCURRENCY = 6
 const SETTLE_MS = 200
 
 export type Trend = readonly (TrendReading | null)[]
+type TrendState = Trend | 'waiting' | 'failed'
 
 // Shared by every panel of the page.
 const withLimit = concurrencyLimit(TREND_FETCH_CONCURRENCY)
@@ -50,7 +51,7 @@ function fetchVitalTrend(parameterId: string, bid: string, patientId: string, un
 export class VitalTrends {
   private readonly bid: string
   private readonly patientId: string
-  private readonly states = new Map<string, Trend | 'waiting'>()
+  private readonly states = new Map<string, TrendState>()
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()
   private readonly changed = new Listeners()
   private followed: readonly SmartTableRow[] = []
@@ -62,7 +63,7 @@ export class VitalTrends {
 
   readonly subscribe = (listener: () => void) => this.changed.add(listener)
 
-  stateOf({ nalvoId = '' }: SmartTableRow): Trend | 'waiting' | undefined {
+  stateOf({ nalvoId = '' }: SmartTableRow): TrendState | undefined {
     return this.states.get(nalvoId)
   }
 
@@ -76,7 +77,7 @@ export class VitalTrends {
       this.states.delete(id)
     }
     for (const { nalvoId: id, unit } of rows) {
-      if (!id || this.states.has(id)) continue
+      if (!id || (this.states.has(id) && this.states.get(id) !== 'failed')) continue
       const cached = readVitalTrend(this.bid, this.patientId, id)
       this.states.set(id, cached ?? 'waiting')
       if (!cached)
@@ -94,7 +95,7 @@ export class VitalTrends {
 
   /** Another report may have arrived. The readings on screen stay until theirs have. */
   reload(): void {
-    const shown = this.followed.filter((row) => typeof this.stateOf(row) === 'object')
+    const shown = this.followed.filter((row) => (this.stateOf(row) ?? 'waiting') !== 'waiting')
     for (const [id, state] of this.states)
       if (state !== 'waiting' && !shown.some(({ nalvoId }) => nalvoId === id)) this.states.delete(id)
     for (const { nalvoId = '', unit } of shown) void this.fetch(nalvoId, unit)
@@ -121,8 +122,7 @@ export class VitalTrends {
     clearTimeout(this.timers.get(id))
     this.timers.delete(id)
     const trend = await fetchVitalTrend(id, this.bid, this.patientId, unit).catch(() => null)
-    if (trend) this.states.set(id, trend)
-    else this.states.delete(id)
+    this.states.set(id, trend ?? 'failed')
     this.changed.emit()
     return trend
   }

@@ -54,7 +54,9 @@ export const VitalsSummaryRow = memo(function VitalsSummaryRow(
         </TickLabel>
       </div>
       <ReadingCell reading={latest} unit={latest?.unit} />
+      {hasTrends && trend === 'failed' && <FailedCells />}
       {hasTrends &&
+        trend !== 'failed' &&
         RECENT_PLACES.map((place) => {
           const reading = trend === 'waiting' ? null : trend?.[place]
           // Without its unit it would be read in the row's.
@@ -78,6 +80,13 @@ export const VitalsSummaryRow = memo(function VitalsSummaryRow(
     </div>
   )
 })
+
+/** Dashes would say that it was never measured before. */
+const FailedCells = () => (
+  <div role="cell" aria-colspan={RECENT_COUNT} className="col-span-3 @max-md/vitals:hidden">
+    <Typography variant="hint">Couldn't load</Typography>
+  </div>
+)
 
 interface ReadingCellProps {
   reading: TrendReading | null | undefined
