@@ -162,6 +162,25 @@ describe('saving', () => {
     expect([await note.ref.current!.save(), status()]).toEqual([true, 'unpublished'])
   })
 
+  it('unpublishes a note when a save that failed is followed by one of only a blank', async () => {
+    const note = await openNote({
+      json: textDocument('Rest'),
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    // After an outage, a save first reads the note
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+    note.server.refuses.read = 503
+    const saves = [' well', ' '].map((text) => {
+      const { view, state } = note.editor
+      act(() => view.dispatch(state.tr.insertText(text, state.doc.content.size - 1)))
+      return note.ref.current!.save()
+    })
+    expect(await Promise.all(saves)).toEqual([false, false])
+    delete note.server.refuses.read
+    expect(await note.ref.current!.save()).toBe(true)
+    expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
+  })
+
   it('keeps a note published when an edit is undone, but saves an undo made after the edit was saved', async () => {
     const note = await openNote({
       json: textDocument('Rest'),

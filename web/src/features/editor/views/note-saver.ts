@@ -178,8 +178,7 @@ export class NoteSaver {
     if (!editor) return !hasFailedSave(documentId)
     if (this.changes > this.queuedChanges) {
       const { doc } = editor.state
-      const staysPublished =
-        !!this.savedDoc && !hasFailedSave(documentId) && publishedPart(doc) === publishedPart(this.savedDoc)
+      const staysPublished = !!this.savedDoc && publishedPart(doc) === publishedPart(this.savedDoc)
       this.queuedChanges = this.changes
       this.savedDoc = doc
       const forms = { json: editor.getJSON(), markdown: editorMarkdown(editor), staysPublished }

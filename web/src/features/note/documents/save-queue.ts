@@ -56,7 +56,9 @@ export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Prom
 export async function documentSaveQueue(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, statusKey = documentId, preserveTyping = false } = request
   if (!documentId || deletedDocuments.has(documentId)) return false
-  const { statusKey: earlierKey = documentId } = unsavedRequests.get(documentId) ?? request
+  const { statusKey: earlierKey = documentId, staysPublished } = unsavedRequests.get(documentId) ?? request
+  // If the save before fails, this one brings its changes
+  request.staysPublished &&= staysPublished
   unsavedRequests.set(documentId, request)
   return inSaveOrder(documentId, async () => {
     if (deletedDocuments.has(documentId)) return false
