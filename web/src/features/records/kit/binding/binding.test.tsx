@@ -125,9 +125,10 @@ it('rereads a few times during a flood of changes and once after it, but never a
 
 it('notifies only of records that changed, and keeps the objects of the others', () => {
   const store = createRecordsViewStore('b1', 'p1')
+  const document_date = 1 // Two of one day
   const list = (source?: string) => [
-    toRecordView({ document_id: 'old', upload_date: 1, metadata: { tags: ['a'] } }),
-    toRecordView({ document_id: 'new', upload_date: 2, source }),
+    toRecordView({ document_id: 'old', upload_date: 1, metadata: { document_date, tags: ['a'] } }),
+    toRecordView({ document_id: 'new', upload_date: 2, metadata: { document_date }, source }),
   ]
   store.getState().records.setAll(list())
   const before = store.getState()

@@ -34,7 +34,9 @@ const sameFields = <T extends object>(a: T, b: T) =>
     return Array.isArray(left) && Array.isArray(right) ? sameItems(left, right) : left === right
   })
 
-function tableSlice<Item extends { id: string; createdAtEpoch: number }>(update: Update<Table<Item>>) {
+type Dated = Pick<RecordView, 'id' | 'createdAtEpoch' | 'updatedAtEpoch'>
+
+function tableSlice<Item extends Dated>(update: Update<Table<Item>>) {
   return {
     ...loadSlice(update),
     byId: new Map() as Table<Item>['byId'],
@@ -47,7 +49,8 @@ function tableSlice<Item extends { id: string; createdAtEpoch: number }>(update:
             const stored = state.byId.get(item.id)
             return stored && sameFields(stored, item) ? stored : item
           })
-          .sort((a, b) => b.createdAtEpoch - a.createdAtEpoch)
+          // Reports often have a day only, and the first of two may be the last that was corrected.
+          .sort((a, b) => b.createdAtEpoch - a.createdAtEpoch || b.updatedAtEpoch - a.updatedAtEpoch)
         const ids = items.map(({ id }) => id)
         const isSameOrder = sameItems(ids, state.ids)
         if (isSameOrder && items.every((item) => state.byId.get(item.id) === item)) return null
