@@ -31,12 +31,19 @@ it('replaces a blank last row, and never matches by name', () => {
   expect(rowsOf(merged.content)).toMatchObject([{ test_name: 'Hb' }, { test_name: 'Hb' }])
 })
 
-it('keeps two results of one test that are copied together, and knows both at the next copy', () => {
-  const count = { ...hb, value: '4.2', unit: '10^9/L' }
-  const { content } = mergeLabResults(withHb, [hb, count])
-  expect(rowsOf(content)).toMatchObject([{ value: '12' }, { value: '4.2', pendingConflict: null }])
-  expect(mergeLabResults(content, [count, hb]).content).toBe(content)
-})
+it.each([{ value: '4.2', unit: '10^9/L' }, { name: 'Hb after transfusion' }])(
+  'keeps two results of one test that are copied together, and knows both at the next copy',
+  (change) => {
+    const other = { ...hb, ...change }
+    const { content } = mergeLabResults(withHb, [hb, other])
+    const { name, value } = other
+    expect(rowsOf(content)).toMatchObject([
+      { value: '12' },
+      { test_name: name, value, pendingConflict: null },
+    ])
+    expect(mergeLabResults(content, [other, hb]).content).toBe(content)
+  },
+)
 
 it('offers another value to the result that is most like it, if several are of one test', () => {
   const others = [

@@ -117,26 +117,31 @@ const areEqual = (a: LabReading, b: LabReading) =>
 
 /**
  * By catalogue id, then by vital id. A row that took another result of the same copy stays that one's: a count may be
- * copied in % and as an absolute number. Only between rows of one id do the unit and the name decide: sugar after a meal
- * must not replace the fasting one.
+ * copied in % and as an absolute number, and sugar after a meal may equal the fasting one. Only between rows of one id do
+ * the unit and the name decide: sugar after a meal must not replace the fasting one.
  */
 function matchingRowIndex(
   rows: JSONContent[],
   input: LabResultInput,
-  taken: Map<number, LabReading>,
+  taken: Map<number, LabResultInput>,
 ): number {
   const own = readingOf(input)
-  const isFree = (index: number) => !taken.has(index) || areEqual(taken.get(index)!, own)
+  const isFree = (index: number) => {
+    const other = taken.get(index)
+    return !other || (other.name === input.name && areEqual(readingOf(other), own))
+  }
   for (const key of ['nalvoId', 'vitalId'] as const) {
     const id = trimmedText(input[key])
-    const free = [...rows.keys()].filter((index) => id && rows[index]!.attrs?.[key] === id && isFree(index))
-    const equal = free.filter((index) => areEqual(readingOf(rows[index]!.attrs), own))
-    const ofSameDay = equal.find((index) => dayOf(readingOf(rows[index]!.attrs)) === dayOf(own))
     const likeness = (index: number) => {
       const { unit, test_name } = rows[index]!.attrs!
       return 2 * Number(textOf(unit).trim() === own.unit.trim()) + Number(textOf(test_name) === input.name)
     }
-    const match = ofSameDay ?? equal[0] ?? free.toSorted((a, b) => likeness(b) - likeness(a))[0]
+    const free = [...rows.keys()]
+      .filter((index) => id && rows[index]!.attrs?.[key] === id && isFree(index))
+      .toSorted((a, b) => likeness(b) - likeness(a))
+    const equal = free.filter((index) => areEqual(readingOf(rows[index]!.attrs), own))
+    const ofSameDay = equal.find((index) => dayOf(readingOf(rows[index]!.attrs)) === dayOf(own))
+    const match = ofSameDay ?? equal[0] ?? free[0]
     if (match !== undefined) return match
   }
   return -1
@@ -225,7 +230,7 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
   }
 
   const rows = [...(found.table.content ?? [])]
-  const taken = new Map<number, LabReading>()
+  const taken = new Map<number, LabResultInput>()
   for (const input of inputs) {
     const known = matchingRowIndex(rows, input, taken)
     // A test that the catalogue doesn't know has another id in each report
@@ -233,11 +238,11 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
     if (index < 0) {
       if (rows.length && isBlankRow(rows.at(-1)!)) rows.pop()
       rows.push(labResultRowFromInput(input))
-      taken.set(rows.length - 1, readingOf(input))
+      taken.set(rows.length - 1, input)
       counts.added++
       continue
     }
-    taken.set(index, readingOf(input))
+    taken.set(index, input)
     if (awaits(rows[index]!, input)) {
       rows[index] = filledRow(rows[index]!, input)
       counts.added++
