@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '@/core/store'
 import type { FilterGroup } from '../controls/filter-popover'
 import { sessionStatusDisplay } from '../controls/session-status'
@@ -20,8 +21,10 @@ export function useSessionFilters(sessions: PastSessionItem[]) {
   const [sortOrder, toggleSortOrder] = useState<SortDirection>('desc')
   const isFilterActive = ticked.length < GROUPS.length
   // The list may have been loaded while the service still worked on them
-  const finishedIds = useAppStore(({ sessionV2ContentById }) =>
-    sessions.flatMap(({ txn_id }) => (sessionV2ContentById[txn_id]?.phase === 'output' ? txn_id : [])).join(),
+  const finishedIds = useAppStore(
+    useShallow(({ sessionV2ContentById: known }) =>
+      Object.keys(known).filter((id) => known[id]!.phase === 'output'),
+    ),
   )
 
   const derived = useMemo(() => {
