@@ -14,7 +14,13 @@ export { isOnlyAnotherSessionOnScreen, markSessionOnScreen } from './reloadable-
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isUnsaved } from './save-status'
 export { whenStore } from './when-store'
-export { isBlankSession, isRecordingEndable, mayRecordElsewhere, wasNeverCreated } from './recording-phase'
+export {
+  isBlankSession,
+  isRecordingEndable,
+  isUnwrittenSession,
+  mayRecordElsewhere,
+  wasNeverCreated,
+} from './recording-phase'
 export { defaultMaxSelection, defaultPreferences } from './defaults'
 export type { AppStore, SidebarTab } from './state'
 export type * from './session-types'

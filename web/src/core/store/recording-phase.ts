@@ -27,3 +27,7 @@ export const isBlankSession = (session: SessionContent | undefined): boolean =>
     !session.context.some(({ content }) => content?.trim()) &&
     // Linked past sessions and attachments
     !Object.values(session.session_context).some((links) => Array.isArray(links) && links.length > 0))
+
+/** The same for a session that may have a patient. */
+export const isUnwrittenSession = (session: SessionContent | undefined): boolean =>
+  isBlankSession(session && { ...session, patient_details: null })

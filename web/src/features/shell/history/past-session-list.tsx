@@ -1,7 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useMemo, useState } from 'react'
 import { sessionRoute } from '@/core/app-constants'
-import { isBlankSession, sessionOf, useAppStore, useSession, type SessionContent } from '@/core/store'
+import { isUnwrittenSession, sessionOf, useAppStore, useSession, type SessionContent } from '@/core/store'
 import { ConfirmDialog, dayLabel, useAtRest, useLatest } from '@/core/ui'
 import { useToday } from '@/features/queue'
 import { loadSessionDetails } from '@/features/recording/engine'
@@ -43,9 +43,7 @@ function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
 
 /** Its row looks like that of an empty session, which the doctor may be clearing up. */
 const writtenNotesOf = (session: SessionContent | undefined) =>
-  session?.phase === 'idle' &&
-  !isBlankSession({ ...session, patient_details: null }) &&
-  'It has notes, though nothing was recorded'
+  session?.phase === 'idle' && !isUnwrittenSession(session) && 'It has notes, though nothing was recorded'
 
 export function PastSessionList(props: PastSessionListProps) {
   const { history, sessions, hasNextPage, isStatusFiltered } = props

@@ -1,5 +1,12 @@
 import { startOfDay } from '@common/local-day.ts'
-import { changeSession, isBlankSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import {
+  changeSession,
+  isBlankSession,
+  isUnwrittenSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+} from '@/core/store'
 import type { QueueAppointment } from '@/features/queue'
 import {
   isOutdated,
@@ -36,7 +43,7 @@ export async function findReusableSession(
   const isReplaced =
     latest !== recordingSessionId() &&
     (((link?.created_at ?? 0) >= startOfDay().getTime() && isOutdated(current)) ||
-      (link?.completed && current && isBlankSession({ ...current, patient_details: null })))
+      (link?.completed && current && isUnwrittenSession(current)))
   if (isReusable(recordingSessionId()) && !isReplaced) return { sessionId: recordingSessionId() }
 
   if (latest && isLinked(latest)) {

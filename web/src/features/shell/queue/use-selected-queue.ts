@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { isBlankSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
+import { isUnwrittenSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import {
@@ -53,7 +53,7 @@ function warnAboutSessions({ id, patient_oid }: QueueAppointment, before: QueueA
     const isFor = (oid: string) => {
       const session = sessionOf(sessionId)
       if (appointmentIdOf(session) !== id || session?.patient_details?.oid !== oid) return false
-      return sessionId === recordingSessionId() || !isBlankSession({ ...session, patient_details: null })
+      return sessionId === recordingSessionId() || !isUnwrittenSession(session)
     }
     // The front desk has taken its change back
     if (isFor(patient_oid)) toast.dismiss(toastId)
