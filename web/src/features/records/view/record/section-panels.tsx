@@ -15,7 +15,7 @@ import { joinWithDots, SourceChip, type RecordOrigin } from '../labels'
 import { Panel, type PanelProps } from '../panel'
 import { SectionCard } from '../sections/section-card'
 import type { ViewActions } from '../view-props'
-import { NONE, useTicks } from '../state/use-ticks'
+import { NO_TICKS, useTicks } from '../state/use-ticks'
 import { CopySectionsFooter } from './copy-sections-footer'
 
 interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
@@ -45,10 +45,10 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
   async function copy(anchor?: CopyAnchor): Promise<boolean> {
     const chosen = sections.filter(({ key }) => selected.size === 0 || selected.has(key))
     const isCopied = (await onCopySections?.(chosen, anchor, date)) !== false
-    if (isCopied) setSelected(NONE)
+    if (isCopied) setSelected(NO_TICKS)
     return isCopied
   }
-  const toggleAll = () => setSelected(allSelected ? NONE : new Set(sections.map(({ key }) => key)))
+  const toggleAll = () => setSelected(allSelected ? NO_TICKS : new Set(sections.map(({ key }) => key)))
 
   return (
     <Panel

@@ -77,7 +77,7 @@ export class VitalTrends {
       this.states.delete(id)
     }
     for (const { nalvoId: id, unit } of rows) {
-      if (!id || (this.states.has(id) && this.states.get(id) !== 'failed')) continue
+      if (!id || (this.states.get(id) ?? 'failed') !== 'failed') continue
       const cached = readVitalTrend(this.bid, this.patientId, id)
       this.states.set(id, cached ?? 'waiting')
       if (!cached)

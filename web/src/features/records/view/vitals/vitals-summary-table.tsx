@@ -9,7 +9,7 @@ import {
   useSmartRecordsActions,
   type SmartTableRow,
 } from '../../kit'
-import { NONE, useTicks } from '../state/use-ticks'
+import { NO_TICKS, useTicks } from '../state/use-ticks'
 import { CopyReadingsButtons } from './copy-readings-buttons'
 import { useVitalTrends } from './vital-trends'
 import { VitalsGrid } from './vitals-grid'
@@ -38,7 +38,7 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
 
   function changeFilter(change: Partial<typeof filter>): void {
     setFilter({ ...filter, ...change })
-    setTicked(NONE)
+    setTicked(NO_TICKS)
   }
   const toggle = useCallback(
     (row: SmartTableRow) => setTicked((before) => toggled(before, row.key)),
@@ -82,9 +82,9 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
         selectedCount={selected.length}
         total={shown.length}
         allSelected={allSelected}
-        onToggleAll={() => setTicked(allSelected ? NONE : new Set(shown.map(({ key }) => key)))}
+        onToggleAll={() => setTicked(allSelected ? NO_TICKS : new Set(shown.map(({ key }) => key)))}
       >
-        <CopyReadingsButtons rows={selected} trends={trends} onCopied={() => setTicked(NONE)} />
+        <CopyReadingsButtons rows={selected} trends={trends} onCopied={() => setTicked(NO_TICKS)} />
       </SelectionFooter>
     </>
   )

@@ -65,7 +65,7 @@ interface MergeRequest {
 
 /**
  * Adds to a stored document. It never writes back less than the document holds: when in doubt, it fails. `isShown` says that
- * the open note has the addition too, as the doctor is writing there. Otherwise it has to be read again.
+ * the open note has the addition too. Otherwise it has to be read again.
  */
 export async function mergeIntoDocument({
   sessionId,

@@ -7,7 +7,7 @@ import { telemetry } from '@/core/telemetry'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '@/features/editor'
 import { sessionDocumentOf, type RecordDocument } from '@/features/note/documents'
 import { PanelMessage, toggled, type ScribeDocumentRequest } from '@/features/records/kit'
-import { useTicks } from '@/features/records/view'
+import { NO_TICKS, useTicks } from '@/features/records/view'
 import { withDays } from '../../for-another-session'
 import type { CopyFlow } from '../copy/copy-flow'
 import { childrenOf } from '../merge/nodes'
@@ -70,7 +70,6 @@ function PublishedVersion({ reload, ...props }: PublishedRecordViewerProps & { r
   return result.kind === 'ready' && <SelectableNote {...props} document={result.document} />
 }
 
-const NONE: ReadonlySet<string> = new Set()
 const keyOf = (section: JSONContent) => String(section.attrs?.sectionKey ?? '')
 const ignoreChange = () => {}
 
@@ -115,13 +114,13 @@ function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDo
       selectedCount: selectedKeys.size,
       total: sections.length,
       allSelected,
-      toggleAll: () => setSelectedKeys(allSelected ? NONE : new Set(sections.map(keyOf))),
+      toggleAll: () => setSelectedKeys(allSelected ? NO_TICKS : new Set(sections.map(keyOf))),
       async copy(anchor) {
         const chosen = sections.filter(
           (section) => selectedKeys.size === 0 || selectedKeys.has(keyOf(section)),
         )
         const isCopied = await onCopySections(chosen, documentId, anchor, date)
-        if (isCopied) setSelectedKeys(NONE)
+        if (isCopied) setSelectedKeys(NO_TICKS)
         return isCopied
       },
     })
