@@ -26,11 +26,12 @@ const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
 export const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
   JSON.stringify([kind, from, to, view, row])
 
-/** Of "add cetirizine" and then "for 5 days", accepting both would prescribe it twice. */
-const completesRow = (old: AskAiSuggestion, { sectionKey, row }: AskAiSuggestion) =>
-  !!old.row &&
-  old.sectionKey === sectionKey &&
-  Object.entries(old.row.values).every(([key, value]) => row?.values[key] === value)
+/**
+ * After "add cetirizine for 5 days" and then "make it 10", accepting both would prescribe it twice. The steps of a tapered
+ * dose come in one reply.
+ */
+const correctsRow = (old: AskAiSuggestion, { sectionKey, messageId, row }: AskAiSuggestion) =>
+  old.messageId !== messageId && old.sectionKey === sectionKey && !!old.row && old.row.title === row?.title
 
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
@@ -42,7 +43,7 @@ export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]
       (item) =>
         hides(old, item) ||
         (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)) ||
-        completesRow(old, item) ||
+        correctsRow(old, item) ||
         appearanceOf(old) === appearanceOf(item),
     )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))

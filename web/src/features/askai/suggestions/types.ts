@@ -93,6 +93,8 @@ export interface AskAiSuggestion {
   sectionKey: string
   /** The agent's tool call. */
   requestId: string | number
+  /** The agent's reply that made the call. */
+  messageId?: string | undefined
   kind: SuggestionKind
   summary: string
   view: SuggestionView

@@ -52,11 +52,15 @@ interface RemoveSectionInput {
 }
 
 /** No `await` may follow this, so that all positions refer to one state of the document. */
-async function openTarget(sessionId: string, documentId: string, { signal, requestId }: ClientToolContext) {
+async function openTarget(
+  sessionId: string,
+  documentId: string,
+  { signal, requestId, messageId }: ClientToolContext,
+) {
   await preloadSuggestionCards()
   const target = await resolveTargetNote(sessionId, documentId, signal)
   signal.throwIfAborted()
-  return { ...target, sessionId, requestId }
+  return { ...target, sessionId, requestId, messageId }
 }
 
 export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
@@ -73,8 +77,8 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   })
   const pending = getPendingSuggestions(target.editor.state)
   const result = offer(target, suggestions)
-  // Pending cells and rows are a part of the new suggestion, or were for another medicine
-  const replaced = pending.filter(({ id, cells, row }) => !cells && !row && result.superseded?.includes(id))
+  // Pending cells are a part of the new suggestion, or were for another medicine
+  const replaced = pending.filter(({ id, cells }) => !cells && result.superseded?.includes(id))
   const repeated = suggestions.map(appearanceOf)
   const lost = replaced.filter((old) => !repeated.includes(appearanceOf(old)))
   const warnings = [

@@ -130,17 +130,18 @@ describe('accepting', () => {
     expect(note.pending().map(({ row, kind }) => row?.title || kind)).toEqual(['Y', 'X', 'Z', 'section'])
   })
 
-  it('replaces a new row that is suggested again with more cells, but not one with other values', async () => {
+  it('replaces a new row that a later reply suggests with another value, but not one of the same reply', async () => {
     const note = openNote(prescription({ drug_name: 'A' }))
-    const add = (value: object) => note.edit(inPayload('add', 'rows/-', { value }))
-    await add({ drug_name: 'X' })
-    await add({ drug_name: 'X', duration: '5 days' })
-    await add({ drug_name: 'X', duration: '7 days' })
+    const add = (reply: string, duration: string) =>
+      note.editInReply(reply, inPayload('add', 'rows/-', { value: { drug_name: 'X', duration } }))
+    await add('first', '5 days')
+    await add('second', '7 days')
+    await add('second', '10 days')
     note.accept()
     expect(note.payload().rows).toMatchObject([
       { drug_name: 'A' },
-      { duration: '5 days' },
       { duration: '7 days' },
+      { duration: '10 days' },
     ])
   })
 

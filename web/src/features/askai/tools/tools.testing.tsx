@@ -54,6 +54,11 @@ export function openNote(...blocks: JSONContent[]) {
 
   const sections = () => readAgentSections(editor)
   const pending = () => getPendingSuggestions(editor.state)
+  /** Calls edit_note with the note's current version. */
+  function editInReply(messageId: string, ...ops: unknown[]) {
+    const input = { document_id: NOTE, base_version: noteVersion(sections()), ops }
+    return editNote(SESSION, input, { ...toolCall(), messageId })
+  }
   function find(type: string) {
     const found: { pos: number; attrs: Record<string, unknown> }[] = []
     editor.state.doc.descendants(({ type: { name }, attrs }, pos) => {
@@ -72,9 +77,8 @@ export function openNote(...blocks: JSONContent[]) {
     attrs: (type: string) => find(type).map(({ attrs }) => attrs),
     /** Mounts the node views, for a test that presses buttons. */
     show: () => act(async () => void render(<EditorContent editor={editor} />)),
-    /** Calls edit_note with the note's current version. */
-    edit: (...ops: unknown[]) =>
-      editNote(SESSION, { document_id: NOTE, base_version: noteVersion(sections()), ops }, toolCall()),
+    edit: (...ops: unknown[]) => editInReply('', ...ops),
+    editInReply,
     /** Accepts the pending suggestions at these indexes together, or all of them. */
     accept: (...indexes: number[]) =>
       acceptSuggestions(

@@ -23,7 +23,7 @@ import {
 } from './texts'
 
 export function buildSuggestion(context: BuildContext, sketch: SuggestionSketch): AskAiSuggestion {
-  const { editor, sections, sessionId, documentId, requestId } = context
+  const { editor, sections, sessionId, documentId, requestId, messageId } = context
   const { kind, edits, guard, cells, row, sectionKey } = sketch
   const section =
     sectionKey === undefined ? sectionAtPos(sections, guard.from + 1) : sectionByKey(sections, sectionKey)
@@ -33,6 +33,7 @@ export function buildSuggestion(context: BuildContext, sketch: SuggestionSketch)
     sessionId,
     documentId,
     requestId,
+    messageId,
     sectionKey: section?.key ?? '',
     kind,
     view,

@@ -3,7 +3,10 @@ import type { AskAiSuggestion, GuardTarget, NoteEdit, Range, SuggestionKind } fr
 import type { NoteSegment } from '../model/segments'
 import type { SectionTableRef } from '../model/tables'
 
-export interface BuildContext extends Pick<AskAiSuggestion, 'sessionId' | 'documentId' | 'requestId'> {
+export interface BuildContext extends Pick<
+  AskAiSuggestion,
+  'sessionId' | 'documentId' | 'requestId' | 'messageId'
+> {
   editor: Editor
   sections: readonly NoteSegment[]
 }
