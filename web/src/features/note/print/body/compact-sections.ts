@@ -29,6 +29,15 @@ function isWrapped(paragraph: Element): boolean {
   return WRAPPED.test(`${textWithBreaks(paragraph)}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
+/** Text below the list of "Avoid:". On one line, it would be one more thing to avoid. */
+function isBelowIntroducedList(paragraph: Element): boolean {
+  const list = paragraph.previousElementSibling
+  const introduces = (element: Element | null) => flattenText(element).endsWith(':')
+  return (
+    Boolean(list?.matches('ul, ol')) && introduces(list!.previousElementSibling) && !introduces(paragraph)
+  )
+}
+
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
  * `foldedBlocks` holds the entries of the clinical blocks.
@@ -48,7 +57,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
-  if (all(section, 'p').some(isWrapped)) return null
+  if (all(section, 'p').some((text) => isWrapped(text) || isBelowIntroducedList(text))) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))

@@ -179,6 +179,11 @@ describe('the compact layout', () => {
       '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid:</p><ul><li>salt</li></ul></div>',
       'Not diabetic; Dengue +; malaria -. Avoid: salt',
     ],
+    [
+      'NARRATIVE',
+      '<p>Stop:</p><ul><li>Aspirin</li></ul><p>Start:</p><ul><li>Zinc</li></ul>',
+      'Stop: Aspirin; Start: Zinc',
+    ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
     [
@@ -203,6 +208,7 @@ describe('the compact layout', () => {
       'p + p',
     ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
+    ['NARRATIVE', '<p>Stop:</p><ul><li>Aspirin</li></ul><p>Metformin 500 mg</p>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
