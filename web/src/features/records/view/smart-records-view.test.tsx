@@ -60,17 +60,18 @@ describe('loading', () => {
     await screen.findByText('No records found')
   })
 
-  it('opens the newest of the cached list, and then the report that has just arrived', async () => {
+  it('opens the newest of the cached list, and then the report that has just arrived, while the list still loads', async () => {
+    const visitOfToday = { id: 'Visit', item: { created_at: 1_800_000_000 } }
     const client = fakeClient([scan, record('lab', 5)])
-    const fresh = held<ReturnType<typeof grouped>>()
+    let show!: (groups: ReturnType<typeof grouped>) => void
     client.groupCollectionItems.mockImplementationOnce(({ onStale }) => {
-      onStale?.(grouped([scan]))
-      return fresh.promise
+      show = onStale!
+      return new Promise(() => {})
     })
     renderView()
+    act(() => show(grouped([scan])))
     await panel('Scan')
-    const visitOfToday = { id: 'Visit', item: { created_at: 1_800_000_000 } }
-    await fresh.release(grouped([scan, record('lab', 5)], [visitOfToday]))
+    act(() => show(grouped([scan, record('lab', 5)], [visitOfToday])))
     await panel('Lab Report')
   })
 

@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { pointerRest } from '@/core/ui'
 import { useRecordsStore, useSdk } from '../../kit'
 import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
 
@@ -7,17 +6,19 @@ const hasRecords = (row: SidebarRow) => row.kind === 'record' || row.recordCount
 
 /**
  * Calls `open` with the sidebar's first row as soon as there is one, unless that has no records. Does so again if the
- * service has a newer one than the cache: the report with which the patient comes back from the laboratory.
+ * service has a newer one than the cache: the report with which the patient comes back from the laboratory. At once, also
+ * while the pointer moves: it may be on its way to the button that copies the record.
  */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
-  const { store, labelOf, linkedPatientIds } = useSdk()
-  const status = useRecordsStore(({ records, collection: { groups, status } }) =>
-    records.ids.length > 0 && groups.length > 0 ? status : 'idle',
+  const { labelOf, linkedPatientIds } = useSdk()
+  const groups = useRecordsStore(({ collection }) => collection.groups)
+  const status = useRecordsStore(({ records, collection }) =>
+    records.ids.length > 0 && groups.length > 0 ? collection.status : 'idle',
   )
   const openedId = useRef<string>(undefined)
   const isDone = useRef(false)
-  const openFirst = useEffectEvent(() => {
-    const rows = buildSidebarRows(store.getState().collection.groups, labelOf)
+  const openFirst = useEffectEvent((shown: typeof groups) => {
+    const rows = buildSidebarRows(shown, labelOf)
     // Above the new report there may be today's visit, which has no records yet
     const first = openedId.current ? rows.find(hasRecords) : rows[0]
     if (!first || !hasRecords(first) || first.id === openedId.current) return
@@ -31,7 +32,6 @@ export function useAutoOpen(open: (first: SidebarRow) => void): void {
   useEffect(() => {
     if (isDone.current || status === 'idle' || status === 'loading') return
     isDone.current = status !== 'stale'
-    if (openedId.current) void pointerRest().then(() => openFirst())
-    else openFirst()
-  }, [status])
+    openFirst(groups)
+  }, [status, groups])
 }
