@@ -7,6 +7,7 @@ import {
   joined,
   joinLines,
   MERGED,
+  normalise,
   runTogether,
   STRUCK,
   textWithBreaks,
@@ -29,13 +30,10 @@ function isWrapped(paragraph: Element): boolean {
   return WRAPPED.test(`${textWithBreaks(paragraph)}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
-/** Text below the list of "Avoid:". On one line, it would be one more thing to avoid. */
-function isBelowIntroducedList(paragraph: Element): boolean {
-  const list = paragraph.previousElementSibling
-  const introduces = (element: Element | null) => flattenText(element).endsWith(':')
-  return (
-    Boolean(list?.matches('ul, ol')) && introduces(list!.previousElementSibling) && !introduces(paragraph)
-  )
+/** The typed lines of a paragraph, or the items of a list. */
+function linesOf(element: Element): string[] {
+  if (element.matches('ul, ol')) return [...element.children].map(flattenText)
+  return element.matches('p') ? textWithBreaks(element).split('\n').map(normalise) : [flattenText(element)]
 }
 
 /**
@@ -57,11 +55,20 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
-  if (all(section, 'p').some((text) => isWrapped(text) || isBelowIntroducedList(text))) return null
+  if (all(section, 'p').some(isWrapped)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
   let text: Entry | null = null
+  // Below "Stop: aspirin", or the list of "Stop:", the next line would seem to be stopped too
+  let isClosed = false
+
+  function addLine(line: string): void {
+    if (!line) return
+    if (text && !isClosed) text.detail = joinLines([text.detail, line])
+    else entries.push((text = { detail: line }))
+    isClosed = line.includes(': ')
+  }
 
   function read(element: Element): boolean {
     const folded =
@@ -76,10 +83,11 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
     // "No fever" would run into a list that begins with "Cough"
-    if (element.matches('ul, ol') && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
-    const detail = flattenText(element)
-    if (detail && text) text.detail = joinLines([text.detail, detail])
-    else if (detail) entries.push((text = { detail }))
+    const isList = element.matches('ul, ol')
+    if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
+    const lines = isList && text && !isClosed ? [flattenText(element)] : linesOf(element)
+    lines.forEach(addLine)
+    if (isList) isClosed = true
     return true
   }
 

@@ -181,9 +181,10 @@ describe('the compact layout', () => {
     ],
     [
       'NARRATIVE',
-      '<p>Stop:</p><ul><li>Aspirin</li></ul><p>Start:</p><ul><li>Zinc</li></ul>',
-      'Stop: Aspirin; Start: Zinc',
+      '<p>Stop:</p><ul><li>Aspirin</li><li>Zinc</li></ul><p>Metformin<br>Hold: Iron<br>Insulin</p>',
+      'Stop: Aspirin; Zinc | Metformin; Hold: Iron | Insulin',
     ],
+    ['LIST', '<ul><li><p>Avoid: ice</p></li><li><p>Steam</p></li></ul>', 'Avoid: ice | Steam'],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
     [
@@ -208,7 +209,6 @@ describe('the compact layout', () => {
       'p + p',
     ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
-    ['NARRATIVE', '<p>Stop:</p><ul><li>Aspirin</li></ul><p>Metformin 500 mg</p>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
