@@ -896,6 +896,25 @@ it('says that the microphone is gone until one is back, and does not take that f
   expect(shownAlerts()).toEqual([])
 })
 
+it('says when the computer slept during a recording, but not when only the page was blocked', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const id = await record()
+  await vi.dynamicImportSettled()
+  const frame = new Float32Array(1)
+  const hear = (duration: number) => {
+    sdk.audio(id, { type: 'frame_processed', data: { isSpeech: 1, notSpeech: 0, frame, duration } })
+    vi.advanceTimersByTime(2000)
+  }
+  const skipMinute = () => vi.setSystemTime(Date.now() + 60_000)
+  skipMinute()
+  for (const caughtUp of [2, 40, 24, 2]) hear(caughtUp)
+  expect(shownAlerts()).toEqual([])
+  skipMinute()
+  for (const heard of [2, 2]) hear(heard)
+  expect(shownAlerts()).toEqual(['Part of the visit was not recorded'])
+})
+
 it('resets the silence count after a manual pause', async () => {
   const id = await record()
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })

@@ -207,6 +207,7 @@ function markAsRecording(sessionId: string): void {
     user_status: 'recording_started',
   })
   noteWhileRecording(sessionId)
+  void import('./sleep-warning').then(({ warnOfSleep }) => warnOfSleep(sessionId))
 }
 
 function failStart(sessionId: string, reason: string | undefined): void {
