@@ -53,6 +53,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await note.getByRole('group', { name: 'Remove section "Advice"' }).waitFor()
   await note.getByRole('heading', { name: 'Advice' }).waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: /publish/i }).click()
+  await page.getByText('leaves out 2 suggestions from Ask AI').waitFor()
   const preview = page.frameLocator('[title="Document preview"]')
   await preview.getByText('Gargle with warm salt water').waitFor()
   expect(await preview.locator('body').textContent()).not.toMatch(/wheeze|Suggest/i)

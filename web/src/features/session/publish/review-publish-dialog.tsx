@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Send } from 'lucide-react'
 import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { counted } from '@common/counted.ts'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, Dialog, DialogContent, Notice, singleClick, Spinner, useTimeout } from '@/core/ui'
@@ -28,7 +29,7 @@ interface ReviewPublishDialogProps {
 
 /** Shows the note as it will print, and publishes it. It is remounted for each review. */
 export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: ReviewPublishDialogProps) {
-  const { documentId, noteHtml, noteType, publishDocumentType } = review
+  const { documentId, noteHtml, noteType, publishDocumentType, pendingSuggestions } = review
   const patient = useAppStore(useShallow(() => patientOfSession(sessionId)))
   const [step, setStep] = useState<'review' | 'publishing' | 'success' | 'error'>('review')
   const [reason, setReason] = useState<PublishFailure>('network_error')
@@ -125,6 +126,13 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
                 Try again
               </Button>
             }
+          />
+        )}
+        {step === 'review' && pendingSuggestions > 0 && (
+          <Notice
+            tone="warning"
+            title={`This document leaves out ${counted(pendingSuggestions, 'suggestion')} from Ask AI that you have not accepted.`}
+            className="m-3"
           />
         )}
         {step === 'review' && !isUnreadable && (
