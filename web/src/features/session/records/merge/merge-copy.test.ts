@@ -55,7 +55,7 @@ describe('sections', () => {
   it.each([
     [[], ['20 mg', '10 mg', '5 mg', '5 MG'], ['20 mg', '10 mg', '5 mg']],
     [['10 mg'], ['20 mg', '10 mg', '5 mg'], ['10 mg', '20 mg', '5 mg']],
-    [['40 mg'], ['20 mg', '10 mg'], ['40 mg', '20 mg', '10 mg']],
+    [['40 mg'], ['20 mg', '10 mg'], ['40 mg']],
     [['20 mg', '10 mg'], ['10 mg'], ['20 mg', '10 mg']],
     [
       ['20mg', '10mg'],
@@ -69,6 +69,21 @@ describe('sections', () => {
     const { mergedContent } = copy([named(note, 'Rx (OPD 12)')], doses(...incoming))
     expect(mergedContent).toHaveLength(1)
     expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
+  })
+
+  it.each([
+    [{ dosage: '24 units', frequency: '1-0-0' }, ['24 units', '10 units']],
+    [{ notes: 'Stop' }, ['']],
+    [{ dosage: '20 units' }, ['20 units', '10 units']],
+  ])('with an insulin as %j in the note, copying its two earlier doses gives %j', (own, merged) => {
+    const insulin = (...rows: Record<string, string>[]) =>
+      table('MEDICATION_TABLE', ...rows.map((row) => ({ drug_name: 'Insulin 30/70', ...row })))
+    const morning = { dosage: '20 units', frequency: '1-0-0' }
+    const { mergedContent } = copy(
+      [insulin(own)],
+      insulin(morning, { dosage: '10 units', frequency: '0-0-1' }),
+    )
+    expect(rowsOf(mergedContent).map(({ dosage = '' }) => dosage)).toEqual(merged)
   })
 
   it('drops what was heard in another session, and recognises the taper without it', () => {

@@ -87,6 +87,10 @@ const DUE = ['test_on', 'repeat_on']
 const CHANGES_DOSE =
   /\b(?<!\b(not|don.t|never) )(stop(ped)?|discontinued?|(with)?h[eo]ld|omit|increased?|reduced?|decreased?)\b(?! (if|when)\b)/
 
+const changesDose = (own: Map<string, string>, other: Map<string, string>) =>
+  own.get('notes') !== other.get('notes') &&
+  [own, other].some((cells) => CHANGES_DOSE.test(cells.get('notes') ?? ''))
+
 /** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
 const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
 
@@ -126,11 +130,8 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
   const dated = /^until .*\d{4}$/.test(other.get('duration') ?? '') ? ['duration'] : []
-  const changesDose =
-    target.type === 'medicationRow' &&
-    own.get('notes') !== other.get('notes') &&
-    [own, other].some((cells) => CHANGES_DOSE.test(cells.get('notes') ?? ''))
-  const kept = changesDose || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
+  const isChanged = target.type === 'medicationRow' && changesDose(own, other)
+  const kept = isChanged || [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && ![...DUE, ...kept].includes(key),
   )
@@ -194,6 +195,22 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
   return !DENIAL.test(copied) && (!remark || remark === remarkOf(incoming))
 }
 
+/** Such as "1-0-0" and "0-0-1". */
+function areOtherTimes(a: Described, b: Described): boolean {
+  const [own = [], other = []] = [a, b].map(({ cells }) => cells.get('frequency')?.split('-'))
+  return own.length > 1 && own.every((dose, index) => [dose, other[index]].includes('0'))
+}
+
+/**
+ * Whether the note has a medicine with a new dose, or as stopped, and so not with one of its several earlier doses. Only
+ * that for another time of day, as of an insulin, still holds.
+ */
+const isReplaced = (own: Described[], one: Described, doses: Described[]) =>
+  one.row.type === 'medicationRow' &&
+  doses.length > 1 &&
+  own.some((row) => !areOtherTimes(row, one)) &&
+  !own.some((row) => doses.some((dose) => agree(row, dose) && !changesDose(row.cells, dose.cells)))
+
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
 
 /**
@@ -238,17 +255,22 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
   )
   const skipped = all.length - distinct.length
   const result = { existingRows, rows: [] as JSONContent[], skipped, filled: 0, differing: [] as string[] }
-  const unclaimed = new Set(existingRows.map(describe))
+  const ownRows = existingRows.map(describe)
+  const unclaimed = new Set(ownRows)
 
   for (const one of distinct) {
     const denied = deniedBy(one.name)
-    if (denied && existingRows.some((row) => identityOf(row).name === denied)) {
+    const isSame = (other: Described) => isSameItem(other, one)
+    if (
+      (denied && existingRows.some((row) => identityOf(row).name === denied)) ||
+      isReplaced(ownRows.filter(isSame), one, distinct.filter(isSame))
+    ) {
       result.skipped++
       result.differing.push(shownName(one.row))
       continue
     }
-    const candidates = [...unclaimed].filter((own) => isSameItem(own, one))
-    const isAlone = distinct.every((other) => other === one || !isSameItem(other, one))
+    const candidates = [...unclaimed].filter(isSame)
+    const isAlone = distinct.every((other) => other === one || !isSame(other))
     const sameItem =
       candidates.find((own) => agree(own, one)) ??
       (isAlone ? candidates.find((own) => !areDistinct(own, one)) : undefined)
