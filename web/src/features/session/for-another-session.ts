@@ -23,10 +23,17 @@ const withText = (node: JSONContent, text: string): JSONContent => ({
 
 const dayOf = (text: unknown) => parseIsoDate(comparableDay(fieldText(text)))
 
-/** The day of a test, unless it has passed. */
-function dueText(text: unknown): string {
+/**
+ * The day of a test, unless it has passed. "In 3 months" counts from the earlier visit: with each monthly copy, the test
+ * would be put off again. After half of that time, it has been done for this visit, and is ordered for the next one.
+ */
+function dueText(text: unknown, countedOn: string): string {
   const day = dayOf(text)
-  return day && day < startOfDay() ? '' : fieldText(text)
+  if (day) return day < startOfDay() ? '' : fieldText(text)
+  const from = dayOf(countedOn)
+  const due = from && parseIsoDate(isoFromInterval('', fieldText(text), from))
+  if (!due || Number(due) + Number(from) < 2 * Date.now()) return fieldText(text)
+  return [dayMonthYear(due), followUpRemark(fieldText(text))].filter(Boolean).join(', ')
 }
 
 const TIMED = /^(since|onset|duration)\b/i
@@ -74,7 +81,10 @@ const laterRules = (day: string): Rules => ({
   },
   labResultTable: (table) => (day ? withResultDates(table, day) : table),
   labInvestigationRow: (row) =>
-    withAttrs(row, { test_on: dueText(row.attrs?.test_on), repeat_on: dueText(row.attrs?.repeat_on) }),
+    withAttrs(row, {
+      test_on: dueText(row.attrs?.test_on, day),
+      repeat_on: dueText(row.attrs?.repeat_on, day),
+    }),
   procedureRow(row) {
     const timing = fieldText(row.attrs?.timing)
     return RELATIVE.test(timing) ? withAttrs(row, { timing: withItsDay(timing, day) }) : row

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { localDayLabel, localDayText } from '@common/local-day.ts'
+import { dayMonthYear, localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
@@ -253,6 +253,15 @@ it('copies no date of a test that has passed, and adds to "since 5 days" the day
   const payload = { headers: [], rows: [{ ...row, test_on: '20 Dec 2025' }] }
   const tests = { kind: 'LAB_INVESTIGATIONS', key: 'l', display_name: 'Tests', order: 9, payload } as const
   expect(copiedSection(tests)).toContain('| Creatinine |  | 15 Jan 2127 | 1 week |')
+
+  const [lastWeek, due] = [-7, 13].map((days) => new Date(Date.now() + days * 86_400_000)) as [Date, Date]
+  const rows = ['In 20 days, fasting', 'In 10 days', 'Before surgery'].map((test_on) => ({
+    investigation: 'Urea',
+    test_on,
+  }))
+  const later = copiedSection({ ...tests, payload: { headers: [], rows } }, localDayLabel(lastWeek))
+  for (const when of [`${dayMonthYear(due)}, fasting`, 'In 10 days', 'Before surgery'])
+    expect(later).toContain(`| Urea | ${when} |`)
 
   for (const [since, shown] of [
     ['5 days', '5 days as of 17 Dec 2025'],
