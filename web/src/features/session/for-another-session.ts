@@ -23,16 +23,22 @@ const withText = (node: JSONContent, text: string): JSONContent => ({
 
 const dayOf = (text: unknown) => parseIsoDate(comparableDay(fieldText(text)))
 
+/** After half of the time, what was planned at the earlier visit is done at this one: patients may come some days early. */
+function isDueNow(due: Date | undefined, plannedOn: string): boolean {
+  const from = dayOf(plannedOn)
+  return Boolean(due && from && Number(due) + Number(from) < 2 * Date.now())
+}
+
 /**
  * The day of a test, unless it has passed. "In 3 months" counts from the earlier visit: with each monthly copy, the test
- * would be put off again. After half of that time, it has been done for this visit, and is ordered for the next one.
+ * would be put off again.
  */
 function dueText(text: unknown, countedOn: string): string {
   const day = dayOf(text)
   if (day) return day < startOfDay() ? '' : fieldText(text)
   const from = dayOf(countedOn)
   const due = from && parseIsoDate(isoFromInterval('', fieldText(text), from))
-  if (!due || Number(due) + Number(from) < 2 * Date.now()) return fieldText(text)
+  if (!due || isDueNow(due, countedOn)) return fieldText(text)
   return [dayMonthYear(due), followUpRemark(fieldText(text))].filter(Boolean).join(', ')
 }
 
@@ -100,7 +106,8 @@ const laterRules = (day: string): Rules => ({
     const [date, interval] = childrenOf(row)
     if (!row.attrs?.isoDate || !date || !interval) return row
     const remark = withText(interval, followUpRemark(textOf(interval)))
-    return fieldText(row.attrs.isoDate) > localDayText(new Date())
+    const isoDate = fieldText(row.attrs.isoDate)
+    return isoDate > localDayText(new Date()) && !isDueNow(parseIsoDate(isoDate), day)
       ? { ...row, content: [date, remark] }
       : { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
   },

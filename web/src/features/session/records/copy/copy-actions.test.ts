@@ -308,11 +308,16 @@ it('says on which day an earlier "Today" was, and copies no suggestions of the e
 })
 
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {
-  const copied = (interval: string, date = '2127-01-15') => {
+  const copied = (interval: string, date = '2127-01-15', visit?: Date) => {
     const payload = { date, interval, notes: 'Bring reports' }
-    return copiedSection({ kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload })
+    const section = { kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload } as const
+    return copiedSection(section, visit && localDayLabel(visit))
   }
-  expect(copied('30 days', localDayText(new Date()))).toBe('### Follow-up\n\n**Notes**: Bring reports')
+  const today = new Date()
+  // The patient has come two days early
+  for (const [date, visit] of [[today], [addDays(today, 2), addDays(today, -28)]] as const)
+    expect(copied('30 days', localDayText(date), visit)).toBe('### Follow-up\n\n**Notes**: Bring reports')
+  expect(copied('30 days', localDayText(addDays(today, 28)), addDays(today, -2))).toContain('date')
   for (const [interval, shown] of [
     ['30 days', ''],
     ['After 1 week, fasting', ' (fasting)'],
