@@ -77,16 +77,22 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   })
   const pending = getPendingSuggestions(target.editor.state)
   const result = offer(target, suggestions)
-  // Pending cells are a part of the new suggestion, or were for another medicine
-  const replaced = pending.filter(({ id, cells }) => !cells && result.superseded?.includes(id))
-  const repeated = suggestions.map(appearanceOf)
-  const lost = replaced.filter((old) => !repeated.includes(appearanceOf(old)))
+  const lost = pending.filter(
+    (old) => result.superseded?.includes(old.id) && !suggestions.some((item) => includesChange(item, old)),
+  )
   const warnings = [
     ...plan.warnings,
     ...(suggestions.length ? [] : [NOTHING_CHANGES]),
     ...lost.map(({ summary }) => `${REPLACED} ${summary}`),
   ]
   return { ...result, ...(warnings.length > 0 && { warnings }) }
+}
+
+function includesChange(item: AskAiSuggestion, old: AskAiSuggestion): boolean {
+  if (!old.cells) return appearanceOf(item) === appearanceOf(old)
+  // "For 20 days" is not kept if another medicine then takes the row
+  const keys = item.guard.from === old.guard.from ? item.cells?.changes.map(({ key }) => key) : []
+  return old.cells.changes.every(({ key }) => keys?.includes(key))
 }
 
 /** After "No, leave it at 3 days", an earlier suggestion must not go on offering "7 days". */

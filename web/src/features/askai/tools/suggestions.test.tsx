@@ -165,6 +165,12 @@ describe('accepting', () => {
       frequency: 'Twice a day (BD)',
       duration: '5 days',
     })
+
+    // A dose that was meant for one medicine is not kept for another
+    await note.edit(setCell('0/duration', '20 days'))
+    expect(await note.edit(setCell('0/drug_name', 'X'))).toMatchObject({
+      warnings: [expect.stringContaining('duration → "20 days"')],
+    })
   })
 
   it('withdraws a pending change to a cell that is to stay as it is', async () => {
