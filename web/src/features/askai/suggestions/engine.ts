@@ -30,8 +30,8 @@ export const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSugg
  * After "add cetirizine for 5 days" and then "make it 10", accepting both would prescribe it twice. The steps of a tapered
  * dose come in one reply.
  */
-const correctsRow = (old: AskAiSuggestion, { sectionKey, messageId, row }: AskAiSuggestion) =>
-  old.messageId !== messageId && old.sectionKey === sectionKey && !!old.row && old.row.title === row?.title
+const correctsAddition = (old: AskAiSuggestion, { sectionKey, messageId, addedName }: AskAiSuggestion) =>
+  !!addedName && old.addedName === addedName && old.sectionKey === sectionKey && old.messageId !== messageId
 
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
@@ -43,7 +43,7 @@ export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]
       (item) =>
         hides(old, item) ||
         (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)) ||
-        correctsRow(old, item) ||
+        correctsAddition(old, item) ||
         appearanceOf(old) === appearanceOf(item),
     )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))

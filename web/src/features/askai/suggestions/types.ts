@@ -103,6 +103,8 @@ export interface AskAiSuggestion {
   guard: SuggestionGuard
   cells?: SuggestedCells
   row?: SuggestedRowView
+  /** Of a new row or diagnosis. */
+  addedName?: string
 }
 
 export type SuggestionOutcome = 'accepted' | 'gone' | 'not_editable' | 'target_changed' | 'does_not_fit'

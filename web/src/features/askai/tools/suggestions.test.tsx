@@ -130,20 +130,23 @@ describe('accepting', () => {
     expect(note.pending().map(({ row, kind }) => row?.title || kind)).toEqual(['Y', 'X', 'Z', 'section'])
   })
 
-  it('replaces a new row that a later reply suggests with another value, but not one of the same reply', async () => {
-    const note = openNote(prescription({ drug_name: 'A' }))
-    const add = (reply: string, duration: string) =>
-      note.editInReply(reply, inPayload('add', 'rows/-', { value: { drug_name: 'X', duration } }))
-    await add('first', '5 days')
-    await add('second', '7 days')
-    await add('second', '10 days')
-    note.accept()
-    expect(note.payload().rows).toMatchObject([
-      { drug_name: 'A' },
-      { duration: '7 days' },
-      { duration: '10 days' },
-    ])
-  })
+  it.each([
+    ['MEDICATION_TABLE', 'drug_name', 'duration'],
+    ['VITAL_TABLE', 'vital_name', 'value'],
+    ['DIAGNOSIS', 'diagnosis', 'since'],
+  ] as const)(
+    'replaces a new row of a %s that a later reply suggests with another value, but not one of the same reply',
+    async (kind, name, key) => {
+      const note = openNote(section('a', kind, { rows: [{ [name]: 'A' }] }))
+      const add = (reply: string, value: string) =>
+        note.editInReply(reply, inPayload('add', 'rows/-', { value: { [name]: 'X', [key]: value } }))
+      await add('first', '5 days')
+      await add('second', '7 days')
+      await add('second', '10 days')
+      note.accept()
+      expect(note.payload().rows).toMatchObject([{ [name]: 'A' }, { [key]: '7 days' }, { [key]: '10 days' }])
+    },
+  )
 
   it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))

@@ -24,7 +24,7 @@ import {
 
 export function buildSuggestion(context: BuildContext, sketch: SuggestionSketch): AskAiSuggestion {
   const { editor, sections, sessionId, documentId, requestId, messageId } = context
-  const { kind, edits, guard, cells, row, sectionKey } = sketch
+  const { kind, edits, guard, cells, row, addedName, sectionKey } = sketch
   const section =
     sectionKey === undefined ? sectionAtPos(sections, guard.from + 1) : sectionByKey(sections, sectionKey)
   const view = sketch.view ?? { ...describeChange(editor, sketch), sectionName: sectionLabel(section) }
@@ -42,6 +42,7 @@ export function buildSuggestion(context: BuildContext, sketch: SuggestionSketch)
     guard: withGuardFingerprint(editor.state.doc, guard),
     ...(cells && { cells }),
     ...(row && { row }),
+    ...(addedName && { addedName }),
   }
 }
 

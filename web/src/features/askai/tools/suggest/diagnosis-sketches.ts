@@ -66,7 +66,8 @@ export function diagnosisSuggestions(
     const node = list.node.type.schema.nodeFromJSON(diagnosisItemToLineItem(item, subLabelOptions, headers))
     if (partner) return [{ ...sketch(rangeOf(partner), [node]), kind: 'diagnosis' }]
     const from = partners.slice(at).find(Boolean)?.pos ?? end
-    return [{ ...sketch({ from, to: from }, [node]), kind: 'addition', guard: nodeGuard(list.pos) }]
+    const addition = sketch({ from, to: from }, [node])
+    return [{ ...addition, kind: 'addition', guard: nodeGuard(list.pos), addedName: item.name }]
   })
   const removals = existing
     .filter((entry) => !partners.includes(entry))

@@ -13,7 +13,7 @@ export interface BuildContext extends Pick<
 
 /** A suggestion before its id and fingerprint. A missing view or summary is derived from the edits. */
 export interface SuggestionSketch extends Partial<
-  Pick<AskAiSuggestion, 'view' | 'summary' | 'cells' | 'row'>
+  Pick<AskAiSuggestion, 'view' | 'summary' | 'cells' | 'row' | 'addedName'>
 > {
   kind: SuggestionKind
   /** The index of its operation. */

@@ -10,7 +10,14 @@ import {
 import type { NoteEdit, SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
-import { isRegistryTable, sectionTable, tableRowAtPos, textColumnsOf, type TypedTable } from '../model/tables'
+import {
+  isRegistryTable,
+  rowTexts,
+  sectionTable,
+  tableRowAtPos,
+  textColumnsOf,
+  type TypedTable,
+} from '../model/tables'
 import { withoutCatalogueChoice } from '../plan/row-attrs'
 import { contentGuard, nodeGuard, nodesOf, type SuggestionSketch } from './sketch'
 import { rowSummary, sectionLabel } from './texts'
@@ -32,10 +39,10 @@ export function tableSuggestions(
     // An attribute edit fills the empty placeholder row
     const row = edit.kind === 'attrs' ? doc.nodeAt(edit.from)!.type.create(edit.attrs) : nodesOf(edit)[0]!
     const guard = edit.kind === 'attrs' ? contentGuard(edit) : nodeGuard(table.pos)
-    if (isRegistryTable(table)) return [{ ...base, kind: 'row', guard, row: rowView(table, row.attrs) }]
-    return [
-      { ...base, kind: 'addition', guard, view: { before: '', after: rowSummary(table, row), sectionName } },
-    ]
+    const added = { ...base, guard, addedName: rowTexts(table, row)[0] }
+    if (isRegistryTable(table)) return [{ ...added, kind: 'row', row: rowView(table, row.attrs) }]
+    const view = { before: '', after: rowSummary(table, row), sectionName }
+    return [{ ...added, kind: 'addition', view }]
   }
 
   const row = tableRowAtPos(doc, edit.from)!
