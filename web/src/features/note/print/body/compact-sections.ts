@@ -60,7 +60,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
   let text: Entry | null = null
-  // Below "Stop: aspirin", or the list of "Stop:", the next line would seem to be stopped too
+  // Below "Stop: aspirin", or the list or lines of "Stop:", the next line would seem to be stopped too
   let isClosed = false
 
   function addLine(line: string): void {
@@ -85,6 +85,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     // "No fever" would run into a list that begins with "Cough"
     const isList = element.matches('ul, ol')
     if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
+    if (element.matches('.print-gap') && !text?.detail.endsWith(':')) isClosed = true
     const lines = isList && text && !isClosed ? [flattenText(element)] : linesOf(element)
     lines.forEach(addLine)
     if (isList) isClosed = true

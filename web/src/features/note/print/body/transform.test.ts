@@ -184,6 +184,11 @@ describe('the compact layout', () => {
       '<p>Stop:</p><ul><li>Aspirin</li><li>Zinc</li></ul><p>Metformin<br>Hold: Iron<br>Insulin</p>',
       'Stop: Aspirin; Zinc | Metformin; Hold: Iron | Insulin',
     ],
+    [
+      'NARRATIVE',
+      '<p>Stop:</p><p></p><p>Aspirin</p><p>Zinc</p><p></p><p></p><p>Metformin</p>',
+      'Stop: Aspirin; Zinc | Metformin',
+    ],
     ['LIST', '<ul><li><p>Avoid: ice</p></li><li><p>Steam</p></li></ul>', 'Avoid: ice | Steam'],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
@@ -288,6 +293,11 @@ describe.each([false, true])('with compact %s', (compact) => {
     ]
     expect(print(note.join(''), compact).text).toBe('')
   })
+})
+
+it('keeps the space between groups of lines', () => {
+  const { body } = print('<p>Stop:</p><p>Aspirin</p><p></p><p></p><p>Metformin</p>', false)
+  expect([...body.children].map(({ className }) => className)).toEqual(['', '', 'print-gap'])
 })
 
 it('fits a resized table to the page, which would cut off its last columns', () => {

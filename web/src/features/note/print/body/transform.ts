@@ -114,7 +114,11 @@ function removeControls(body: Element): void {
   for (const control of all(body, 'button, [data-no-print]')) control.remove()
   for (const field of all(body, 'input, textarea'))
     field.replaceWith(field.getAttribute('data-print-value') ?? field.getAttribute('value') ?? '')
-  for (const element of all(body, 'p, li')) if (isBlank(element)) element.remove()
+  for (const element of all(body, 'p, li').filter(isBlank)) {
+    // The space stays: below "Stop:" and its lines, metformin would seem to be stopped too
+    if (element.matches('p')) element.nextElementSibling?.classList.add('print-gap')
+    element.remove()
+  }
   for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
 }
 
