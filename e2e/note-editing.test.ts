@@ -243,6 +243,23 @@ it('dims a column that is partly scrolled away, and scrolls back to it at a clic
   await expect.poll(() => scroller.evaluate((element) => element.scrollLeft)).toBe(0)
 })
 
+it('scrolls to what is undone, as one press too many takes back a correction further up', async () => {
+  const { page } = await openApp()
+  const { note } = workspaceOf(page)
+  const history = note.getByText('No breathlessness')
+  const throat = note.getByLabel('Finding', { exact: true }).first()
+  await page.setViewportSize({ width: 1024, height: 500 })
+  await history.click()
+  await page.keyboard.type('x')
+  await note.getByRole('button', { name: 'Delete row' }).first().click()
+  for (const undone of [throat, history]) {
+    await note.getByLabel('Instructions', { exact: true }).last().click()
+    await expect.poll(async () => (await undone.boundingBox())!.y).toBeLessThan(0)
+    await page.keyboard.press('ControlOrMeta+z')
+    await expect.poll(async () => (await undone.boundingBox())!.y).toBeGreaterThan(0)
+  }
+})
+
 it('removes no row at a click just before its first letter', async () => {
   const { page } = await openApp()
   const { note } = workspaceOf(page)

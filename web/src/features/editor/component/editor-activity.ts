@@ -1,7 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import { userEdit } from '../editing/transactions'
-import { undoByKey } from '../editing/undo-keys'
+import { scrollToUndone, undoByKey } from '../editing/undo-keys'
 import { runCommand, type ExecCommand } from './commands'
 
 const START_UP_MS = 50
@@ -220,12 +220,14 @@ export class EditorActivity {
     const isByDoctor =
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
     // An undo may come while the focus is outside the note, as after "Delete row"
-    const isMarked = transaction.getMeta(userEdit) === true || isHistoryTransaction(transaction)
+    const isUndo = isHistoryTransaction(transaction)
+    const isMarked = transaction.getMeta(userEdit) === true || isUndo
     // Plugins tidy the document after a mere click, which is not an edit
     if (!isMarked && !(transaction.docChanged && isByDoctor)) return
     lastEdited = editor
     isLatestAction = true
     this.listener?.onChange()
+    if (isUndo) scrollToUndone(editor, transaction)
     // No blur will follow an edit that was made without the focus
     if (!this.isFocused && this.container) this.checkLeaving()
   }
