@@ -3,8 +3,6 @@ import { useRef, useState } from 'react'
 import { keepPageDuring } from '@/core/request'
 import { hasUnsavedChanges, sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { getPendingSuggestions } from '@/features/askai/suggestions'
-import { getOpenEditor } from '@/features/note'
 import {
   awaitDocumentSaves,
   hasFailedSave,
@@ -38,8 +36,6 @@ export interface Review {
   publishDocumentType: string | undefined
   noteHtml: string | null
   json: JSONContent | undefined
-  /** How many changes that the doctor asked Ask AI for are missing, since they have not been accepted. */
-  pendingSuggestions: number
 }
 
 /** The workspace's side of "Review & publish". A publish continues when its dialog is closed. */
@@ -62,13 +58,11 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       documentType && !isPatientChanging
         ? fetchVaultUploadForm({ sessionId, documentId, documentType })
         : undefined
-    const editor = getOpenEditor(sessionId, documentId)?.getEditor()
     setReview({
       ...note,
       publishDocumentType: documentType,
       noteHtml: captureRenderedNote(documentId),
       json: structuredClone(views.notes.get(tabId)?.getJson()),
-      pendingSuggestions: editor ? getPendingSuggestions(editor.state).length : 0,
     })
     if (patient_being_linked) void closeIfNotLinked()
   }
