@@ -214,6 +214,7 @@ describe('the compact layout', () => {
       'p + p',
     ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
+    ['NARRATIVE', '<p>       RE    LE</p><p>IOP          18</p>', 'p + p'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
