@@ -72,17 +72,32 @@ describe('sections', () => {
   })
 
   it.each([
-    [{ dosage: '24 units', frequency: '1-0-0' }, ['24 units', '10 units']],
-    [{ notes: 'Stop' }, ['']],
-    [{ dosage: '20 units' }, ['20 units', '10 units']],
+    [[['24 units', '1-0-0']], ['24 units', '10 units']],
+    [
+      [
+        ['24 units', '1-0-0'],
+        ['10 units', '0-0-1'],
+      ],
+      ['24 units', '10 units'],
+    ],
+    [[['20 units', '']], ['20 units', '10 units']],
+    [[['', '', 'Stop']], ['']],
   ])('with an insulin as %j in the note, copying its two earlier doses gives %j', (own, merged) => {
-    const insulin = (...rows: Record<string, string>[]) =>
-      table('MEDICATION_TABLE', ...rows.map((row) => ({ drug_name: 'Insulin 30/70', ...row })))
-    const morning = { dosage: '20 units', frequency: '1-0-0' }
-    const { mergedContent } = copy(
-      [insulin(own)],
-      insulin(morning, { dosage: '10 units', frequency: '0-0-1' }),
-    )
+    const insulin = (rows: string[][]) =>
+      table(
+        'MEDICATION_TABLE',
+        ...rows.map(([dosage = '', frequency = '', notes = '']) => ({
+          drug_name: 'Insulin 30/70',
+          dosage,
+          frequency,
+          notes,
+        })),
+      )
+    const earlier = [
+      ['20 units', '1-0-0'],
+      ['10 units', '0-0-1'],
+    ]
+    const { mergedContent } = copy([insulin(own)], insulin(earlier))
     expect(rowsOf(mergedContent).map(({ dosage = '' }) => dosage)).toEqual(merged)
   })
 

@@ -202,14 +202,15 @@ function areOtherTimes(a: Described, b: Described): boolean {
 }
 
 /**
- * Whether the note has a medicine with a new dose, or as stopped, and so not with one of its several earlier doses. Only
- * that for another time of day, as of an insulin, still holds.
+ * Whether the note has a new dose instead of this one of several earlier ones, or has the medicine as stopped. One for another
+ * time of day, as of an insulin, still holds.
  */
-const isReplaced = (own: Described[], one: Described, doses: Described[]) =>
-  one.row.type === 'medicationRow' &&
-  doses.length > 1 &&
-  own.some((row) => !areOtherTimes(row, one)) &&
-  !own.some((row) => doses.some((dose) => agree(row, dose) && !changesDose(row.cells, dose.cells)))
+function isReplaced(own: Described[], one: Described, doses: Described[]): boolean {
+  if (one.row.type !== 'medicationRow' || doses.length < 2) return false
+  const areSame = (row: Described, dose: Described) => agree(row, dose) && !changesDose(row.cells, dose.cells)
+  const changed = own.filter((row) => !doses.some((dose) => areSame(row, dose)))
+  return !own.some((row) => areSame(row, one)) && changed.some((row) => !areOtherTimes(row, one))
+}
 
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
 
