@@ -45,5 +45,5 @@ it.each([
 it('copies no tags of styled text, and no backslashes', () => {
   const styled = '<mark data-color="red" style="color: inherit">5 mg</mark> <u>daily</u>'
   expect(markdownToCopy(`Hb <u 9 or > 12, ${styled}`)).toBe('Hb <u 9 or > 12, 5 mg daily')
-  expect(markdownToCopy('36\\. Caries\n\\<u>')).toBe('36. Caries\n<u>')
+  expect(markdownToCopy('36\\. Caries\n- 1\\. Rest\n\\<u>')).toBe('36. Caries\n- 1. Rest\n<u>')
 })

@@ -16,7 +16,7 @@ export const decodeMarkdown = (stored: string) => base64ToText(stored.trim())
 export const markdownToCopy = (markdown: string) =>
   markdown
     .replace(/(?<!\\)<\/?(u|mark|span)( [\w-]+="[^"]*")*>/g, '')
-    .replace(/^( *\d+)\\(?=[.)])|\\(?=<)/gm, '$1')
+    .replace(/^( *(?:- )?\d+)\\(?=[.)])|\\(?=<)/gm, '$1')
 
 /** Writes a document's markdown. An expired write URL is refreshed once. */
 export async function saveDocumentMarkdown(
