@@ -354,6 +354,10 @@ it('settles every request, with false unless something was copied', async () => 
   const running = flow.onCopyToNote('One')
   void flow.carryOut(async () => true)
   flow.close()
-  const blocked = flow.onCopyPublishedSections([{ type: 'sectionBlock' }], 'other')
-  expect([await running, await blocked, toasts]).toEqual([true, false, ['A copy is already in progress']])
+  const blocked = [
+    flow.onCopyPublishedSections([{ type: 'sectionBlock' }], 'other'),
+    flow.onCopyToNote('Two'),
+  ]
+  expect(await Promise.all([running, ...blocked])).toEqual([true, false, false])
+  expect(toasts).toEqual(Array(2).fill('A copy is already in progress'))
 })

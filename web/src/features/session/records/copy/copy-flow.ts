@@ -20,6 +20,8 @@ export interface PendingCopy {
   settle: (isCopied: boolean) => void
 }
 
+const sayInProgress = () => toast.info('A copy is already in progress')
+
 /**
  * One copy at a time: requested by the records view, pending while the menu is open, then carried out. Every request
  * resolves, to false if nothing was copied.
@@ -43,7 +45,10 @@ export function createCopyFlow(sessionId: string) {
   async function request(copy: Copy, anchor: CopyAnchor | undefined): Promise<boolean> {
     // After a slow load, the menu would open over the tab to which the doctor has gone, and take the focus.
     if (!useAppStore.getState().isRecordsTabActive) return false
-    if (state.getState().pending) {
+    const { pending, isInFlight } = state.getState()
+    if (pending) {
+      // Its menu is still open, with the other copy's target as busy
+      if (isInFlight) sayInProgress()
       close()
       return false
     }
@@ -69,7 +74,7 @@ export function createCopyFlow(sessionId: string) {
       return request({ kind: 'sections', sectionBlocks: content, day: unlessToday(date) }, anchor)
     }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
-    if (hasSections) toast.info('A copy is already in progress')
+    if (hasSections) sayInProgress()
     return false
   }
 
