@@ -53,10 +53,12 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
   }
 }
 
-/** Stops waiting for a session's notes. Its uploads continue, and the session stays in the history. */
+/**
+ * Makes room for the next patient while a session's notes are awaited. They still come: a card that seemed to wait for its
+ * recording, or a session that seemed to have failed, would be passed over.
+ */
 export function stopProcessing(sessionId: string, onDone: () => void): void {
   telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })
-  abortSessionPoll(sessionId)
   leaveSession(sessionId)
   onDone()
 }

@@ -30,6 +30,7 @@ import {
   useEndVisit,
 } from '.'
 import { createSession, dropFailedCreation, patientLinked } from './create-session'
+import { stopProcessing } from './discard-session'
 import { loadSession } from './load-session'
 import { localAudioStore } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
@@ -490,6 +491,19 @@ describe('with the previous patient still uploading', () => {
     expect(stopMixing).not.toHaveBeenCalled()
     expect(sdk.isFollowed()).toBe(true)
   })
+})
+
+it('still gets the notes of a patient whom the doctor stops waiting for, to start the next one', async () => {
+  const id = await record()
+  const status = later<object>()
+  sdk.getSessionStatus.mockReturnValueOnce(status.promise)
+  const ending = endRecording()
+  await vi.waitFor(() => expect(sdk.getSessionStatus).toHaveBeenCalled())
+  stopProcessing(id, () => {})
+  expect(recordingSessionId()).toBe('')
+  status.settle({ success: true, status_code: 200, data: { status: 'completed' } })
+  await ending
+  expect(sessionOf(id)).toMatchObject({ phase: 'output', error: null })
 })
 
 it('ends a recording that a new session would leave unreachable', async () => {
