@@ -50,6 +50,7 @@ export function QueueTab({ queue, searchQuery, onSearch }: QueueTabProps) {
       ) : (
         <div className="mx-3 rounded-md bg-warning-soft px-2 py-1.5 text-xs text-warning-strong">
           <p>Viewing queue for {dayText(queue.day)}</p>
+          {queue.hidesEndedVisits && <p>Ended visits are hidden. Use the filter to see them.</p>}
           <Button variant="link" size="sm" onClick={queue.showToday}>
             Show today's queue
           </Button>

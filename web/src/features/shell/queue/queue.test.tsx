@@ -565,6 +565,18 @@ it('shows who waits today again on the day after another day or the finished vis
   expect(watchedStatuses).toEqual(['OG', 'CK', 'BK'])
 })
 
+it("says when the filter hides an earlier day's ended visits", async () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 28, 9), toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { user } = showSidebar('my_queue')
+  await user.click(await screen.findByRole('button', { name: 'View queue for other dates' }))
+  await user.click(screen.getByRole('button', { name: /Dec 27/ }))
+  await screen.findByText(/^Ended visits are hidden/)
+  await user.click(screen.getByRole('button', { name: 'Choose queues' }))
+  await user.click(screen.getByRole('checkbox', { name: 'Completed' }))
+  expect(screen.queryByText(/^Ended visits are hidden/)).toBeNull()
+})
+
 it('names the days of the time zone that the doctor has travelled to', async () => {
   vi.useFakeTimers({ now: new Date('2026-12-28T04:00:00Z'), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())

@@ -141,6 +141,8 @@ export function useSelectedQueue() {
     isUnsupported: selected.length > 0 && statuses.length === 0,
     day,
     isToday: day === today,
+    // By default, an earlier day would look as if nobody had come
+    hidesEndedVisits: day < today && !statuses.some((status) => hasVisitEnded({ status })),
     changeDay: (chosenDay: number) =>
       setQueueSelection({ dayStartMs: chosenDay === today ? null : chosenDay, dayChosenOn: today }),
     showToday: () => setQueueSelection({ dayStartMs: null }),
