@@ -1,5 +1,5 @@
 import { Check, Send } from 'lucide-react'
-import { useEffect, useState, type SubmitEvent } from 'react'
+import { useEffect, useState, type ReactNode, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
@@ -37,6 +37,8 @@ export interface SharedNote {
   documentId: string
   /** The base of the PDF's file name. */
   name: string | undefined
+  /** What the doctor should know before sending it. */
+  notice?: ReactNode
 }
 
 const FORM_ID = 'whatsapp-send-form'
@@ -179,6 +181,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
               Patient: <span className="font-medium text-ink capitalize">{details.patientName}</span>
             </p>
           )}
+          {note.notice}
           {mayLackImage && <Notice tone="warning" title={LACKS_IMAGE} />}
           <WhatsAppPhoneInput value={phone} onChange={setTyped} disabled={phase !== 'editing'} />
           <MessagePreview {...details} />

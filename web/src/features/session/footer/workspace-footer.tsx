@@ -7,6 +7,7 @@ import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
+import { PendingSuggestionsNotice } from '../publish/pending-suggestions-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
@@ -74,7 +75,13 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
         key: 'whatsapp',
         label: 'Share',
         icon: <WhatsAppIcon className="text-success" />,
-        onClick: () => share.onSendWhatsApp({ sessionId, documentId, name: note?.document_name }),
+        onClick: () =>
+          share.onSendWhatsApp({
+            sessionId,
+            documentId,
+            name: note?.document_name,
+            notice: <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} />,
+          }),
         disabled: !state.hasContent || share.limitReached || isBusy,
         tooltip: share.tooltip,
         disabledTooltip: share.limitReached ? share.tooltip : undefined,

@@ -1,12 +1,9 @@
 import { CircleAlert, CircleCheck, Send } from 'lucide-react'
-import { useCallback, useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { counted } from '@common/counted.ts'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, Dialog, DialogContent, Notice, singleClick, Spinner, useTimeout } from '@/core/ui'
-import { getPendingSuggestions } from '@/features/askai/suggestions'
-import { getOpenEditor } from '@/features/note'
 import { previewDocument, type PrintedNote } from '@/features/note/print'
 import {
   DEFAULT_PUBLISH_DOCUMENT_TYPE,
@@ -17,6 +14,7 @@ import {
 import { patientOfSession } from '@/features/patient'
 import { DocumentPreview } from './document-preview'
 import { DocumentTypePicker } from './document-type-picker'
+import { PendingSuggestionsNotice } from './pending-suggestions-notice'
 import { openReviews, PUBLISH_FAILURE_TEXTS, showPublishFailure } from './publish-outcome'
 import type { Review } from './use-review-publish'
 
@@ -29,23 +27,9 @@ interface ReviewPublishDialogProps {
   onClose: () => void
 }
 
-/** How many changes of Ask AI wait to be accepted. One may still arrive while the doctor reviews the note. */
-function usePendingSuggestions(sessionId: string, documentId: string): number {
-  const editor = getOpenEditor(sessionId, documentId)?.getEditor()
-  const subscribe = useCallback(
-    (onChange: () => void) => {
-      editor?.on('transaction', onChange)
-      return () => void editor?.off('transaction', onChange)
-    },
-    [editor],
-  )
-  return useSyncExternalStore(subscribe, () => (editor ? getPendingSuggestions(editor.state).length : 0))
-}
-
 /** Shows the note as it will print, and publishes it. It is remounted for each review. */
 export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: ReviewPublishDialogProps) {
   const { documentId, noteHtml, noteType, publishDocumentType } = review
-  const pendingSuggestions = usePendingSuggestions(sessionId, documentId)
   const patient = useAppStore(useShallow(() => patientOfSession(sessionId)))
   const [step, setStep] = useState<'review' | 'publishing' | 'success' | 'error'>('review')
   const [reason, setReason] = useState<PublishFailure>('network_error')
@@ -144,12 +128,8 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
             }
           />
         )}
-        {step === 'review' && pendingSuggestions > 0 && (
-          <Notice
-            tone="warning"
-            title={`This document leaves out ${counted(pendingSuggestions, 'suggestion')} from Ask AI that you have not accepted.`}
-            className="m-3"
-          />
+        {step === 'review' && (
+          <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} className="m-3" />
         )}
         {step === 'review' && !isUnreadable && (
           <DocumentPreview
