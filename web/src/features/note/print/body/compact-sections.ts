@@ -25,8 +25,8 @@ const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, 
  */
 const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\S/
 
-/** Columns that are aligned with spaces: on one line, a pressure of the left eye would lose its side. */
-const ALIGNED = /\S\s{3,}\S/
+/** Lines that are indented or aligned with spaces: on one line, a pressure of the left eye would lose its side. */
+const ALIGNED = /(?:^|\S[ \u00a0])[ \u00a0]{2,}\S/m
 
 function isWrapped(paragraph: Element): boolean {
   const next = paragraph.nextElementSibling
@@ -58,7 +58,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
-  if (all(section, 'p').some((text) => isWrapped(text) || ALIGNED.test(text.textContent))) return null
+  if (all(section, 'p').some((text) => isWrapped(text) || ALIGNED.test(textWithBreaks(text)))) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))

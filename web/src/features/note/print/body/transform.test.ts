@@ -214,7 +214,8 @@ describe('the compact layout', () => {
       'p + p',
     ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
-    ['NARRATIVE', '<p>       RE    LE</p><p>IOP          18</p>', 'p + p'],
+    ['NARRATIVE', '<p>RE    LE</p><p>18</p>', 'p + p'],
+    ['NARRATIVE', '<p>Stop:<br>   Aspirin<br>Metformin</p>', 'br'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
