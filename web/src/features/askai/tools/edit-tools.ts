@@ -40,7 +40,7 @@ import { resolveTargetNote } from './target-note'
 
 /** Otherwise "allergic to nuts" would silently replace the "allergic to ibuprofen" that is not accepted yet. */
 const REPLACED =
-  'The doctor can no longer accept an earlier suggestion, as this one replaces it. If it is not part of this one and still wanted, suggest both in one call:'
+  'This replaces an earlier suggestion, which the doctor can no longer accept. Only if the doctor wants both changes, suggest both in one call:'
 
 const NOTHING_CHANGES =
   'Nothing was suggested: the note already reads like that, or this cannot be changed here, such as the code of a diagnosis.'
