@@ -1,5 +1,5 @@
 import { Printer } from 'lucide-react'
-import { useState } from 'react'
+import { useState, type ReactNode } from 'react'
 import { useAppStore } from '@/core/store'
 import { Badge, Button, Popover, PopoverContent, PopoverTrigger, Spinner } from '@/core/ui'
 import { useCompactPrint } from '@/features/print'
@@ -19,11 +19,13 @@ const LAYOUTS = [
 interface PrintModePopoverProps {
   disabled: boolean
   disabledTooltip?: string | undefined
+  /** What the doctor should know before printing. */
+  notice?: ReactNode
   /** Resolves once the print dialog opens, which takes seconds on a slow network. */
   onPrint: (compact: boolean) => Promise<void>
 }
 
-export function PrintModePopover({ disabled, disabledTooltip, onPrint }: PrintModePopoverProps) {
+export function PrintModePopover({ disabled, disabledTooltip, notice, onPrint }: PrintModePopoverProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [isPreparing, setIsPreparing] = useState(false)
   const stored = useAppStore((state) => state.appConfig.print_compact ?? false)
@@ -47,6 +49,8 @@ export function PrintModePopover({ disabled, disabledTooltip, onPrint }: PrintMo
         </PopoverTrigger>
       </WithTooltip>
       <PopoverContent side="top" align="start" aria-label="Print layout" className="p-1">
+        {/* No wider than the layouts */}
+        <div className="w-0 min-w-full">{notice}</div>
         {LAYOUTS.map(({ compact, title, detail, lines }) => (
           <button
             key={title}

@@ -61,8 +61,10 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
     const publishStatus = publishing.getPublishStatus(documentId)
     const isBusy = publishStatus === 'pending' || endVisit?.status === 'pending'
     const label = tabs.tabs.find(({ id }) => id === activeTab)?.label ?? 'Note'
+    const notice = <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} />
     const printButton = (
       <PrintModePopover
+        notice={notice}
         disabled={!state.isPrintable || isBusy}
         disabledTooltip={state.hasContent && !isBusy ? 'Publish the note to print it' : undefined}
         onPrint={(compact) =>
@@ -75,13 +77,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
         key: 'whatsapp',
         label: 'Share',
         icon: <WhatsAppIcon className="text-success" />,
-        onClick: () =>
-          share.onSendWhatsApp({
-            sessionId,
-            documentId,
-            name: note?.document_name,
-            notice: <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} />,
-          }),
+        onClick: () => share.onSendWhatsApp({ sessionId, documentId, name: note?.document_name, notice }),
         disabled: !state.hasContent || share.limitReached || isBusy,
         tooltip: share.tooltip,
         disabledTooltip: share.limitReached ? share.tooltip : undefined,
