@@ -19,7 +19,11 @@ export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
   searchHistory()
-  window.addEventListener('online', resumeFailedUploads)
+  window.addEventListener('online', () => {
+    resumeFailedUploads()
+    // A network that has just connected often refuses the first requests.
+    setTimeout(resumeFailedUploads, 10_000)
+  })
 }
 
 /** The doctor may have gone on to the next patient without pressing "Try again". */

@@ -771,8 +771,10 @@ describe('after a reload', () => {
   })
 
   it.each(['upload_failed', 'end_recording_failed'] as const)(
-    'finishes a recording that failed with "%s" when the network returns',
+    'finishes a recording that failed with "%s" when the network returns, though not at the first try',
     async (code) => {
+      vi.useFakeTimers({ toFake: ['setTimeout'] })
+      onTestFinished(() => void vi.useRealTimers())
       resumeInterruptedRecordings()
       const failed = {
         phase: 'error',
@@ -785,7 +787,7 @@ describe('after a reload', () => {
       sdk.retryUploadRecording.mockResolvedValueOnce({ ok: false, status_code: 1005 })
       window.dispatchEvent(new Event('online'))
       await vi.waitFor(() => expect(shownAlerts()).toEqual(['An earlier recording could not be uploaded']))
-      window.dispatchEvent(new Event('online'))
+      vi.advanceTimersByTime(10_000)
       await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
       expect(sdk.sessions.endSession.mock.calls.map(([, id]) => id)).toEqual(['s1'])
       expect(shownAlerts()).toEqual([])
