@@ -76,7 +76,12 @@ const withoutHeardName = (row: JSONContent) => withAttrs(row, { raw_name: '' })
 const laterRules = (day: string): Rules => ({
   medicationTable: withoutSuggestions,
   labInvestigationTable: withoutSuggestions,
-  medicationRow: withoutHeardName,
+  medicationRow(row) {
+    // The clinic's system may give the last day of a course: "until 05 Mar 2026"
+    const lastDay = dayOf(fieldText(row.attrs?.duration).replace(/^until /i, ''))
+    const isOver = lastDay !== undefined && lastDay <= startOfDay()
+    return withAttrs(row, { raw_name: '', ...(isOver && { duration: '' }) })
+  },
   referralRow: withoutHeardName,
   // No one may take vitals and lab results for today's
   vitalRow(row) {

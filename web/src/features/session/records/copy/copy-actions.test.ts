@@ -249,10 +249,11 @@ it('drops the day of a copied lab result, which has its own in the record, when 
 })
 
 it('copies no date of a test that has passed, and adds to "since 5 days" the day on which it was true', () => {
-  const row = { investigation: 'Creatinine', repeat_on: '15 Jan 2127', remarks: '1 week' }
+  const repeat_on = dayMonthYear(addDays(new Date(), 30))
+  const row = { investigation: 'Creatinine', repeat_on, remarks: '1 week' }
   const payload = { headers: [], rows: [{ ...row, test_on: '20 Dec 2025' }] }
   const tests = { kind: 'LAB_INVESTIGATIONS', key: 'l', display_name: 'Tests', order: 9, payload } as const
-  expect(copiedSection(tests)).toContain('| Creatinine |  | 15 Jan 2127 | 1 week |')
+  expect(copiedSection(tests)).toContain(`| Creatinine |  | ${repeat_on} | 1 week |`)
 
   const [lastWeek, due] = [-7, 13].map((days) => new Date(Date.now() + days * 86_400_000)) as [Date, Date]
   const rows = ['In 20 days, fasting', 'In 10 days', 'Before surgery'].map((test_on) => ({
@@ -326,6 +327,13 @@ it('copies the date of a follow-up unless it has passed, without the interval, w
     ['Day 5 of the cycle', ' (Day 5 of the cycle)'],
   ] as const)
     expect(copied(interval)).toContain(`Wed, 15 Jan 27${shown}\n`)
+})
+
+it('copies no last day of a course that is over', () => {
+  const next = `until ${dayMonthYear(addDays(new Date(), 30))}`
+  const rows = ['until 05 Mar 2024', next, '5 days'].map((duration) => ({ duration }))
+  const copied = JSON.stringify(forAnotherSession(sectionOf('MEDICATION_TABLE', { rows })))
+  expect(copied.match(/(?<="duration":")[^"]*/g)).toEqual(['', next, '5 days'])
 })
 
 it("counts the follow-up of a favourite note from today, not from the day of the other patient's visit", () => {
