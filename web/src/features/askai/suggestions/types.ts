@@ -103,7 +103,7 @@ export interface AskAiSuggestion {
   guard: SuggestionGuard
   cells?: SuggestedCells
   row?: SuggestedRowView
-  /** Of a new row or diagnosis. */
+  /** Of a new row, diagnosis or follow-up. */
   addedName?: string
 }
 

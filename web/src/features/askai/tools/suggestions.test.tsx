@@ -148,6 +148,16 @@ describe('accepting', () => {
     },
   )
 
+  it('replaces a new follow-up that a later reply suggests with another date', async () => {
+    const note = openNote(narrative('a', 'one'))
+    for (const interval of ['After 5 days', 'After 3 days']) {
+      const value = { display_name: 'Follow-up', kind: 'FOLLOW_UP', payload: { interval } }
+      await note.editInReply(interval, { op: 'add', path: '/sections/-', value })
+    }
+    note.accept()
+    expect(note.sections().slice(1)).toMatchObject([{ payload: { interval: 'After 3 days' } }])
+  })
+
   it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))
     const first = await note.edit(setCell('0/notes', 'x'), replaceWords('one', '1', 1))

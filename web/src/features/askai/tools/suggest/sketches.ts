@@ -156,6 +156,8 @@ function newSectionSuggestion(edit: NoteEdit, verb: 'Add' | 'Copy'): SuggestionS
     guard: { from: edit.from, to: edit.from, mode: 'position' },
     view: { before: '', after: sectionLine(section), sectionName: 'note', section },
     summary: `${verb} section "${section.title}"`,
+    // A note has only one follow-up, but there may be more advice
+    ...(node.attrs.kind === 'FOLLOW_UP' && { addedName: 'FOLLOW_UP' }),
   }
 }
 
