@@ -67,6 +67,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   let isClosed = false
 
   function addLine(line: string): void {
+    if (!line && !text?.detail.endsWith(':')) isClosed = true
     if (!line) return
     if (text && !isClosed) text.detail = joinLines([text.detail, line])
     else entries.push((text = { detail: line }))
@@ -88,7 +89,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     // "No fever" would run into a list that begins with "Cough"
     const isList = element.matches('ul, ol')
     if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
-    if (element.matches('.print-gap') && !text?.detail.endsWith(':')) isClosed = true
+    if (element.matches('.print-gap')) addLine('')
     const lines = isList && text && !isClosed ? [flattenText(element)] : linesOf(element)
     lines.forEach(addLine)
     if (isList) isClosed = true
