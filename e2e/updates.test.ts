@@ -51,7 +51,7 @@ it('finds a new version, downloads and verifies it, and replaces itself on reque
 
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
     await until('the download', async () => (await heardBy()).includes('ready'))
-    await program.call('shutDown')
+    await program.call('closeWindow')
     expect(await program.exited).toBe(0)
     expect(updaterLog()).not.toContain('Executing')
 

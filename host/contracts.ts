@@ -120,8 +120,6 @@ export interface Updates {
   resendUpdateState(page: WebContents): void
   setupAutoUpdates(): void
   stopUpdateChecks(): void
-  /** Quitting no longer installs a downloaded update. The next start offers it again. */
-  postponeInstall(): void
 }
 
 export interface Notifications {

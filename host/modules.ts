@@ -128,7 +128,6 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     isEnding: () => quit.isQuitting() || updates.isInstallingUpdate(),
     waitForSaves: () => !updates.isInstallingUpdate() && quit.waitForSaves(),
     closesLast: () => quit.onLastClose(),
-    systemEnds: () => updates.postponeInstall(),
   })
   const commands = createCommandQueue({
     mainWindow,

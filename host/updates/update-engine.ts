@@ -11,8 +11,6 @@ export interface UpdateEngine {
   download(): Promise<unknown>
   /** Quits, installs the downloaded version and launches it. */
   quitAndInstall(): void
-  /** Leaves a downloaded version uninstalled at the next quit. */
-  postponeInstall(): void
 }
 
 export interface UpdateEvents {
@@ -40,6 +38,9 @@ export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, eve
   const updater = new Updater[platform]()
   updater.autoDownload = false
   updater.disableWebInstaller = true
+  // On Windows the installer first removes the old version. Many doctors close the program and then shut the computer
+  // down, which would cut it off there, and leave no program that starts. macOS needs this to stage the download
+  updater.autoInstallOnAppQuit = platform === 'darwin'
   // Written by the packager; names the publisher who must have signed an update
   updater.updateConfigPath = join(folders.resources, 'app-update.yml')
   updater.forceDevUpdateConfig = packaged
@@ -64,7 +65,5 @@ export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, eve
     },
     download: () => updater.downloadUpdate(),
     quitAndInstall: () => updater.quitAndInstall(),
-    // A shutdown would cut the installer off half-way, and leave no program that starts
-    postponeInstall: () => void (updater.autoInstallOnAppQuit = false),
   }
 }

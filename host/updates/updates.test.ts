@@ -37,7 +37,6 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
     check: vi.fn(async () => ({ version: '2.0.0', isNewer: true })),
     download: vi.fn(async () => {}),
     quitAndInstall: vi.fn(),
-    postponeInstall() {},
   }
   let relaunchAndInstall!: () => void
   const recording = { running: false }

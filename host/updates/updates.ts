@@ -188,7 +188,6 @@ export function createUpdates(options: UpdatesOptions): Updates {
     isInstallingUpdate: () => state.installing && isReady(),
     runUpdateCheck,
     stopUpdateChecks,
-    postponeInstall: () => engine?.postponeInstall(),
     setupAutoUpdates() {
       const about = { isPackaged: packaged, version: ownVersion, arch, feedUrl: getFeedUrl() }
       writeUpdaterLog('setupAutoUpdates called', about)

@@ -30,8 +30,6 @@ interface MainWindowOptions {
   waitForSaves: () => boolean
   /** The doctor closes the only window, which ends the program. */
   closesLast: () => void
-  /** Windows is shutting down. */
-  systemEnds: () => void
 }
 
 interface MainWindowKeeper extends MainWindow {
@@ -211,7 +209,6 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     // Windows ends programs at a shutdown without "before-quit". It waits for one that holds it, until that has quit.
     window.on('query-session-end', (event) => {
       event.preventDefault()
-      options.systemEnds()
       app.quit()
     })
     window.on('closed', () => {
