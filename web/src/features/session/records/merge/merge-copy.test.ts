@@ -80,6 +80,7 @@ describe('sections', () => {
       ],
       ['24 units', '10 units'],
     ],
+    [[['24 units', '', 'Before breakfast']], ['24 units', '10 units']],
     [[['20 units', '']], ['20 units', '10 units']],
     [[['', '', 'Stop']], ['']],
   ])('with an insulin as %j in the note, copying its two earlier doses gives %j', (own, merged) => {
@@ -99,6 +100,17 @@ describe('sections', () => {
     ]
     const { mergedContent } = copy([insulin(own)], insulin(earlier))
     expect(rowsOf(mergedContent).map(({ dosage = '' }) => dosage)).toEqual(merged)
+  })
+
+  it("copies the drops for the left eye beside the right one's new dose", () => {
+    const drops = (...rows: [frequency: string, route: string][]) =>
+      table(
+        'MEDICATION_TABLE',
+        ...rows.map(([frequency, route]) => ({ drug_name: 'Timolol', frequency, route })),
+      )
+    const earlier = drops(['1-0-0', 'Right eye'], ['1-0-0', 'Left eye'])
+    const { mergedContent } = copy([drops(['1-0-1', 'Right eye'])], earlier)
+    expect(rowsOf(mergedContent).map(({ frequency }) => frequency)).toEqual(['1-0-1', '1-0-0'])
   })
 
   it('drops what was heard in another session, and recognises the taper without it', () => {

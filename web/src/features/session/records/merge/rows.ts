@@ -195,21 +195,35 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
   return !DENIAL.test(copied) && (!remark || remark === remarkOf(incoming))
 }
 
-/** Such as "1-0-0" and "0-0-1". */
-function areOtherTimes(a: Described, b: Described): boolean {
-  const [own = [], other = []] = [a, b].map(({ cells }) => cells.get('frequency')?.split('-'))
-  return own.length > 1 && own.every((dose, index) => [dose, other[index]].includes('0'))
+const TIMES_OF_DAY = [/morning|breakfast/, /noon|lunch/, /evening|night|dinner|bedtime/]
+
+/** Whether it is taken in the morning, at noon and at night: "1-0-1", or "Once a day" with "Before dinner". */
+function timesOfDay({ cells }: Described): boolean[] {
+  const frequency = cells.get('frequency') ?? ''
+  if (/^\S+-\S+-\S+$/.test(frequency)) return frequency.split('-').map((dose) => dose !== '0')
+  return TIMES_OF_DAY.map((time) => time.test(`${frequency} ${cells.get('timing')} ${cells.get('notes')}`))
+}
+
+const sideOf = ({ cells }: Described) =>
+  /\b(left|right)\b/.exec(`${cells.get('route')} ${cells.get('notes')}`)?.[0]
+
+/** Such as an insulin's evening dose beside the one of the morning, or the drops for the other eye. */
+function areSeparateDoses(a: Described, b: Described): boolean {
+  const [own, other] = [timesOfDay(a), timesOfDay(b)]
+  const areOtherTimes =
+    own.includes(true) && other.includes(true) && !own.some((taken, time) => taken && other[time])
+  return areOtherTimes || conflict(sideOf(a), sideOf(b))
 }
 
 /**
- * Whether the note has a new dose instead of this one of several earlier ones, or has the medicine as stopped. One for another
- * time of day, as of an insulin, still holds.
+ * Whether the note has a new dose instead of this one of several earlier ones, or has the medicine as stopped. A separate one
+ * still holds.
  */
 function isReplaced(own: Described[], one: Described, doses: Described[]): boolean {
   if (one.row.type !== 'medicationRow' || doses.length < 2) return false
   const areSame = (row: Described, dose: Described) => agree(row, dose) && !changesDose(row.cells, dose.cells)
   const changed = own.filter((row) => !doses.some((dose) => areSame(row, dose)))
-  return !own.some((row) => areSame(row, one)) && changed.some((row) => !areOtherTimes(row, one))
+  return !own.some((row) => areSame(row, one)) && changed.some((row) => !areSeparateDoses(row, one))
 }
 
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
