@@ -258,6 +258,15 @@ it('scrolls to what is undone, as one press too many takes back a correction fur
     await page.keyboard.press('ControlOrMeta+z')
     await expect.poll(async () => (await undone.boundingBox())!.y).toBeGreaterThan(0)
   }
+
+  // What is in sight stays where it is
+  const addRow = note.getByRole('button', { name: 'Add row' }).last()
+  await addRow.click()
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  )
+  expect((await addRow.boundingBox())!.y).toBeLessThan(500)
 })
 
 it('removes no row at a click just before its first letter', async () => {

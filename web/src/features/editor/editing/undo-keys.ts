@@ -1,9 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { findScrollContainer, visibleBoundsOf } from '../popups'
 
-const LINE_HEIGHT = 24
+const HALF_LINE = 12
 
 /** Undoes or redoes the note's last change if these are the keys for it, once: both a row and its table pass them on. */
 export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
@@ -28,22 +29,40 @@ function isCaretAtChange(undone: Transaction): boolean {
   return empty && $head.parent.isTextblock && (isIn($head.pos) || isIn($head.after(1)))
 }
 
+/** Where two notes begin to differ. A medicine's table may change together with one of its rows, which is then meant. */
+function findChange(before: Node, now: Node): number | null {
+  let position = before.content.findDiffStart(now.content)
+  for (let inner = position; inner !== null;) {
+    position = inner
+    const [old, changed] = [before.nodeAt(position), now.nodeAt(position)]
+    inner =
+      old && old.type === changed?.type ? old.content.findDiffStart(changed.content, position + 1) : null
+  }
+  return position
+}
+
+/** The box of what is at a position, or of what precedes it if a table's last row was removed. */
+function boxAt({ state, view }: Editor, position: number): { top: number; bottom: number } | undefined {
+  const { parent, nodeAfter, nodeBefore } = state.doc.resolve(position)
+  if (parent.inlineContent) return view.coordsAtPos(position)
+  const element = view.nodeDOM(nodeAfter ? position : position - (nodeBefore?.nodeSize ?? 1))
+  if (!(element instanceof Element)) return undefined
+  // The element of a table's row has no box of its own
+  const box = element.getBoundingClientRect()
+  return box.height > 0 ? box : element.firstElementChild?.getBoundingClientRect()
+}
+
 /** Out of sight, one undo too many would silently turn a corrected "right" back into "left". */
 export function scrollToUndone(editor: Editor, { before }: Transaction): void {
   // By the next frame, a row that came back has been drawn
   requestAnimationFrame(() => {
     if (editor.isDestroyed) return
-    const { state, view } = editor
-    const position = before.content.findDiffStart(state.doc.content)
-    if (position === null) return
-    const changed = view.nodeDOM(position)
-    // The element of a table's row has no box of its own
-    const { top } =
-      changed instanceof Element
-        ? (changed.firstElementChild ?? changed).getBoundingClientRect()
-        : view.coordsAtPos(position)
-    const visible = visibleBoundsOf(view.dom)
-    if (top < visible.top || top > visible.bottom - LINE_HEIGHT)
-      findScrollContainer(view.dom).scrollBy({ top: top - (visible.top + visible.bottom) / 2 })
+    const position = findChange(before, editor.state.doc)
+    const box = position === null ? undefined : boxAt(editor, position)
+    if (!box) return
+    const { dom } = editor.view
+    const visible = visibleBoundsOf(dom)
+    if (box.bottom < visible.top + HALF_LINE || box.top > visible.bottom - HALF_LINE)
+      findScrollContainer(dom).scrollBy({ top: box.top - (visible.top + visible.bottom) / 2 })
   })
 }
