@@ -65,13 +65,16 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   let text: Entry | null = null
   // Below "Stop: aspirin", or the list or lines of "Stop:", the next line would seem to be stopped too
   let isClosed = false
+  /** The last line, with those before it that end with a comma. */
+  let statement = ''
 
   function addLine(line: string): void {
     if (!line && !text?.detail.endsWith(':')) isClosed = true
     if (!line) return
     if (text && !isClosed) text.detail = joinLines([text.detail, line])
     else entries.push((text = { detail: line }))
-    isClosed = line.includes(': ')
+    statement = statement.endsWith(',') ? statement + line : line
+    isClosed = statement.includes(': ') && !statement.endsWith(',')
   }
 
   function read(element: Element): boolean {
