@@ -29,6 +29,9 @@ function isDueNow(due: Date | undefined, plannedOn: string): boolean {
   return Boolean(due && from && Number(due) + Number(from) < 2 * Date.now())
 }
 
+/** Of a pregnancy, such as for a scan at "28 weeks". */
+const GESTATION = /^\d\d ?w/i
+
 /**
  * The day of a test, unless it has passed. "In 3 months" counts from the earlier visit: with each monthly copy, the test
  * would be put off again.
@@ -38,7 +41,7 @@ function dueText(text: unknown, countedOn: string): string {
   if (day) return day < startOfDay() ? '' : fieldText(text)
   const from = dayOf(countedOn)
   const due = from && parseIsoDate(isoFromInterval('', fieldText(text), from))
-  if (!due || isDueNow(due, countedOn)) return fieldText(text)
+  if (!due || GESTATION.test(fieldText(text)) || isDueNow(due, countedOn)) return fieldText(text)
   return [dayMonthYear(due), followUpRemark(fieldText(text))].filter(Boolean).join(', ')
 }
 
@@ -127,9 +130,17 @@ export const forAnotherSession = (node: JSONContent, date = ''): JSONContent =>
 
 const asItIs = (row: JSONContent) => row
 
-/** For text that is copied with the keyboard, perhaps into a letter: a follow-up that has passed is still part of it. */
+/** For text that is copied with the keyboard, perhaps into a letter: a day that has passed is still part of it. */
 export const withDays = (node: JSONContent, date = ''): JSONContent =>
-  apply({ ...laterRules(unlessToday(date)), followUpDateRow: asItIs, labInvestigationRow: asItIs }, node)
+  apply(
+    {
+      ...laterRules(unlessToday(date)),
+      medicationRow: withoutHeardName,
+      followUpDateRow: asItIs,
+      labInvestigationRow: asItIs,
+    },
+    node,
+  )
 
 const noReading = {
   value: '',

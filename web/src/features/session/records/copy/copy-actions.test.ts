@@ -256,12 +256,12 @@ it('copies no date of a test that has passed, and adds to "since 5 days" the day
   expect(copiedSection(tests)).toContain(`| Creatinine |  | ${repeat_on} | 1 week |`)
 
   const [lastWeek, due] = [-7, 13].map((days) => new Date(Date.now() + days * 86_400_000)) as [Date, Date]
-  const rows = ['In 20 days, fasting', 'In 10 days', 'Before surgery'].map((test_on) => ({
+  const rows = ['In 20 days, fasting', 'In 10 days', '28 weeks'].map((test_on) => ({
     investigation: 'Urea',
     test_on,
   }))
   const later = copiedSection({ ...tests, payload: { headers: [], rows } }, localDayLabel(lastWeek))
-  for (const when of [`${dayMonthYear(due)}, fasting`, 'In 10 days', 'Before surgery'])
+  for (const when of [`${dayMonthYear(due)}, fasting`, 'In 10 days', '28 weeks'])
     expect(later).toContain(`| Urea | ${when} |`)
 
   for (const [since, shown] of [
