@@ -26,12 +26,18 @@ const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
 export const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
   JSON.stringify([kind, from, to, view, row])
 
+const isCompletedBy = ({ row }: AskAiSuggestion, item: AskAiSuggestion) =>
+  !!row && Object.entries(row.values).every(([key, value]) => item.row?.values[key] === value)
+
 /**
  * After "add cetirizine for 5 days" and then "make it 10", accepting both would prescribe it twice. The steps of a tapered
- * dose come in one reply.
+ * dose come in one reply, which may also add what it left out at first.
  */
-const correctsAddition = (old: AskAiSuggestion, { sectionKey, messageId, addedName }: AskAiSuggestion) =>
-  !!addedName && old.addedName === addedName && old.sectionKey === sectionKey && old.messageId !== messageId
+const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
+  !!item.addedName &&
+  old.addedName === item.addedName &&
+  old.sectionKey === item.sectionKey &&
+  (old.messageId !== item.messageId || isCompletedBy(old, item))
 
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when

@@ -148,6 +148,14 @@ describe('accepting', () => {
     },
   )
 
+  it('replaces a new row that the same reply suggests again with more cells', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    for (const value of [{ drug_name: 'X' }, { drug_name: 'X', duration: '5 days' }])
+      await note.editInReply('first', inPayload('add', 'rows/-', { value }))
+    note.accept()
+    expect(note.payload().rows).toMatchObject([{ drug_name: 'A' }, { duration: '5 days' }])
+  })
+
   it('replaces a new follow-up that a later reply suggests with another date', async () => {
     const note = openNote(narrative('a', 'one'))
     for (const interval of ['After 5 days', 'After 3 days']) {
