@@ -223,7 +223,10 @@ function isReplaced(own: Described[], one: Described, doses: Described[]): boole
   if (one.row.type !== 'medicationRow' || doses.length < 2) return false
   const areSame = (row: Described, dose: Described) => agree(row, dose) && !changesDose(row.cells, dose.cells)
   const changed = own.filter((row) => !doses.some((dose) => areSame(row, dose)))
-  return !own.some((row) => areSame(row, one)) && changed.some((row) => !areSeparateDoses(row, one))
+  // A row that was copied from another of the doses is not this one, though it may have no other details
+  const isOther = (row: Described) => doses.some((dose) => dose !== one && areEqual(row, dose))
+  const isKept = own.some((row) => areSame(row, one) && !isOther(row))
+  return !isKept && changed.some((row) => !areSeparateDoses(row, one))
 }
 
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
