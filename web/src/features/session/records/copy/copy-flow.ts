@@ -47,9 +47,8 @@ export function createCopyFlow(sessionId: string) {
     if (!useAppStore.getState().isRecordsTabActive) return false
     const { pending, isInFlight } = state.getState()
     if (pending) {
-      // Its menu is still open, with the other copy's target as busy
       if (isInFlight) sayInProgress()
-      close()
+      else close()
       return false
     }
     const notes = (sessionOf(sessionId)?.documents ?? []).filter(
