@@ -231,6 +231,18 @@ describe('managing notes', () => {
     expect(record()!.publish.emr_webhook!.status).toBe(status)
   })
 
+  it('keeps the page until a generated note is saved, since the service has only its text', async () => {
+    const { server, documentId } = serveNote()
+    let write!: () => void
+    server.gate = new Promise((resolve) => (write = resolve))
+    const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    const saving = documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Rest', preserveTyping: true })
+    await vi.waitFor(() => expect(mayLeave()).toBe(false))
+    write()
+    await saving
+    expect(mayLeave()).toBe(true)
+  })
+
   it('leaves no failure behind when a generated note is saved again under its own key', async () => {
     const { server, documentId, saveStatus } = serveNote()
     const request = { sessionId: 's1', documentId, markdown: '5 mg' }

@@ -1,6 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
+import { keepPageDuring } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
 import {
   deletedDocuments,
@@ -62,7 +63,8 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
   unsavedRequests.set(documentId, request)
   return inSaveOrder(documentId, async () => {
     if (deletedDocuments.has(documentId)) return false
-    const isSaved = await save(request).catch(() => false)
+    // A generated or copied note does not count as unsaved typing, which keeps the page too
+    const isSaved = await keepPageDuring(() => save(request)).catch(() => false)
     if (unsavedRequests.get(documentId) === request) {
       if (isSaved) unsavedRequests.delete(documentId)
       failedDocuments[isSaved ? 'delete' : 'add'](documentId)
