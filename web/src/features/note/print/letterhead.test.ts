@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
 import { configureSDK, scribeService } from '@/features/recording/engine'
 import { getPrintHeaderFooter, LetterheadError } from './letterhead'
 
@@ -19,18 +20,33 @@ it.each([
   ["the doctor's profile", { path: '/doctorprofile/', status: 503 }],
 ])('uses no other letterhead when %s cannot be read', async (_, fault) => {
   services.fail(fault)
-  await expect(getPrintHeaderFooter()).rejects.toThrow(LetterheadError)
+  await expect(getPrintHeaderFooter('s1')).rejects.toThrow(LetterheadError)
 })
 
 it("uses the profile's for a doctor without print settings, and holds the image itself", async () => {
   services.fail({ path: '/config/', status: 404 })
   // The browser refuses a cached copy without CORS headers
   services.fail({ path: '/print-header', drop: true, times: 1 })
-  const letterhead = await getPrintHeaderFooter()
+  const letterhead = await getPrintHeaderFooter('s1')
   expect([letterhead.headerImage, letterhead.lacksImage]).toEqual([
     expect.stringMatching(/^data:image/),
     false,
   ])
+})
+
+it('uses that of the clinic in which the patient was seen', async () => {
+  services.fail({ path: '/config/', status: 404 })
+  const templates_v2 = ['', 'lake-view'].map((clinicId) => {
+    const header_img = `${services.url}/content/print-header.png`
+    return { type: 'PRINT', clinicId, header_img, header_height: clinicId ? '4cm' : '2cm' }
+  })
+  services.fail({
+    path: '/doctorprofile/',
+    status: 200,
+    body: { profile: { professional: { templates_v2 } } },
+  })
+  useAppStore.getState().setSessionV2Content('s1', { additional_data: { clinic_id: 'lake-view' } })
+  expect((await getPrintHeaderFooter('s1')).headerHeight).toBe('4cm')
 })
 
 it('holds a large scan itself, too, with the pixels that the page shows', async () => {
@@ -50,7 +66,7 @@ it('holds a large scan itself, too, with the pixels that the page shows', async 
     vi.unstubAllGlobals()
     for (const mock of mocks) mock.mockRestore()
   })
-  expect((await getPrintHeaderFooter()).headerImage).toBe('data:image/jpeg,2480x500')
+  expect((await getPrintHeaderFooter('s1')).headerImage).toBe('data:image/jpeg,2480x500')
 })
 
 it('downloads an image again that another computer has replaced', async () => {
@@ -63,7 +79,7 @@ it('downloads an image again that another computer has replaced', async () => {
     })
   const clock = vi.spyOn(Date, 'now')
   onTestFinished(() => clock.mockRestore())
-  const printed = async () => (await getPrintHeaderFooter()).headerImage
+  const printed = async () => (await getPrintHeaderFooter('s1')).headerImage
   await save('Old')
   const before = await printed()
   clock.mockReturnValue(Date.now() + 60_000)
@@ -75,6 +91,6 @@ it('downloads an image again that another computer has replaced', async () => {
 it('leaves out an image that cannot be loaded', async () => {
   const header = { type: 'image', url: `${services.url}/content/missing`, height: 2, width: 9 }
   services.fail({ path: '/config/', status: 200, body: { data: { header } } })
-  const { headerImage, headerHeight, lacksImage } = await getPrintHeaderFooter()
+  const { headerImage, headerHeight, lacksImage } = await getPrintHeaderFooter('s1')
   expect([headerImage, headerHeight, lacksImage]).toEqual([undefined, '2cm', true])
 })

@@ -1,6 +1,7 @@
+import { fieldText } from '@common/outside-data.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
-import { useAppStore, type PrintLayoutElement } from '@/core/store'
+import { sessionOf, useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
 import { printedImageUrl, readFileAsDataUrl, renewReplacedImages, shrinkForPaper } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
@@ -23,13 +24,13 @@ export class LetterheadError extends Error {
 }
 
 /**
- * The letterhead of the print settings, else that of the doctor's profile; may be empty. Rejects with a LetterheadError
+ * The letterhead of the print settings, else that of the session's clinic in the doctor's profile; may be empty. Rejects with a LetterheadError
  * if it can't be read: the document must not go out under another one.
  */
-export async function getPrintHeaderFooter(): Promise<PrintLetterhead> {
+export async function getPrintHeaderFooter(sessionId: string): Promise<PrintLetterhead> {
   const own = await fromUserConfig()
   const isSet = own.headerImage || own.footerImage || own.headerHeight || own.footerHeight
-  return withoutBrokenImages(isSet ? own : await fromDoctorProfile())
+  return withoutBrokenImages(isSet ? own : await fromDoctorProfile(sessionId))
 }
 
 async function withoutBrokenImages(letterhead: PrintLetterhead): Promise<PrintLetterhead> {
@@ -110,10 +111,11 @@ function inCentimetres(element: PrintLayoutElement | null | undefined, side: 'wi
   return element ? `${element.unit === 'mm' ? element[side] / 10 : element[side]}cm` : undefined
 }
 
-async function fromDoctorProfile(): Promise<PrintLetterhead> {
+async function fromDoctorProfile(sessionId: string): Promise<PrintLetterhead> {
+  const clinic_id = fieldText(sessionOf(sessionId)?.additional_data['clinic_id'])
   const doctor_oid = useAppStore.getState().loggedInUserDetails?.oid ?? ''
   const { data } = await readOrThrow(
-    () => scribeService.getDoctorHeaderFooter({ doctor_oid }),
+    () => scribeService.getDoctorHeaderFooter({ doctor_oid, clinic_id }),
     'get doctor header footer',
   )
   return {

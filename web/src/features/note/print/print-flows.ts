@@ -33,7 +33,7 @@ export async function previewDocument(
   if (noteHtml === null) return null
   // On a slow network, the patient whom the doctor has just chosen would be missing
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
-  const reading = Promise.all([getPrintHeaderFooter(), refreshSessionPatient(sessionId)])
+  const reading = Promise.all([getPrintHeaderFooter(sessionId), refreshSessionPatient(sessionId)])
   const body = compactPrintTransform(noteHtml, compact)
   const [letterhead] = await reading
   const patientLine = buildPatientLine(sessionId)

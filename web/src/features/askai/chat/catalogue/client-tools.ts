@@ -61,7 +61,7 @@ const ASK_AI_CLIENT_TOOLS: Record<ToolName, CatalogueEntry> = {
   generate_pdf: {
     title: 'Creating the PDF',
     parse: parse.parseGeneratePdfArgs,
-    run: noteTool((tools) => (_sessionId, args, context) => tools.generatePdf(args, context)),
+    run: noteTool((tools) => tools.generatePdf),
     timeoutMs: 90_000,
   },
   show_media_card: {

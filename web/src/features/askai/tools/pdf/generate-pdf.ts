@@ -11,8 +11,14 @@ interface GeneratePdfInput {
   letterhead?: boolean
 }
 
-export async function generatePdf(input: GeneratePdfInput, { progress }: ClientToolContext) {
-  const letterhead = input.letterhead ? await getPrintHeaderFooter().catch((): PrintLetterhead => ({})) : {}
+export async function generatePdf(
+  sessionId: string,
+  input: GeneratePdfInput,
+  { progress }: ClientToolContext,
+) {
+  const letterhead = input.letterhead
+    ? await getPrintHeaderFooter(sessionId).catch((): PrintLetterhead => ({}))
+    : {}
   const letterhead_added = !letterhead.lacksImage && Boolean(letterhead.headerImage || letterhead.footerImage)
   const name = pdfFileName(input.file_name ?? '')
   const page = buildPdfHtml(input.html, name, letterhead_added ? letterhead : undefined)
