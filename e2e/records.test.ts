@@ -82,6 +82,9 @@ it('copies sections and readings from the records into a note, attaches a file a
   await press('Copy reading')
   await choose('Clinical Notes')
   await page.getByText('Review the conflict').waitFor()
+  await press('Review & publish')
+  await page.getByText('leaves out 1 copied lab value').waitFor()
+  await page.keyboard.press('Escape')
   // Beside the assistant, the columns are narrow
   await press('Ask AI')
   await note.getByTitle('Keep current value').click({ trial: true })

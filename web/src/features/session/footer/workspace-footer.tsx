@@ -7,7 +7,7 @@ import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
-import { PendingSuggestionsNotice } from '../publish/pending-suggestions-notice'
+import { LeftOutNotice } from '../publish/left-out-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
@@ -61,7 +61,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
     const publishStatus = publishing.getPublishStatus(documentId)
     const isBusy = publishStatus === 'pending' || endVisit?.status === 'pending'
     const label = tabs.tabs.find(({ id }) => id === activeTab)?.label ?? 'Note'
-    const notice = <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} />
+    const notice = <LeftOutNotice sessionId={sessionId} documentId={documentId} />
     const printButton = (
       <PrintModePopover
         notice={notice}

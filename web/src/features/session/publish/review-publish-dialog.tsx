@@ -14,7 +14,7 @@ import {
 import { patientOfSession } from '@/features/patient'
 import { DocumentPreview } from './document-preview'
 import { DocumentTypePicker } from './document-type-picker'
-import { PendingSuggestionsNotice } from './pending-suggestions-notice'
+import { LeftOutNotice } from './left-out-notice'
 import { openReviews, PUBLISH_FAILURE_TEXTS, showPublishFailure } from './publish-outcome'
 import type { Review } from './use-review-publish'
 
@@ -128,9 +128,7 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
             }
           />
         )}
-        {step === 'review' && (
-          <PendingSuggestionsNotice sessionId={sessionId} documentId={documentId} className="m-3" />
-        )}
+        {step === 'review' && <LeftOutNotice sessionId={sessionId} documentId={documentId} className="m-3" />}
         {step === 'review' && !isUnreadable && (
           <DocumentPreview
             previewHtml={printed?.previewHtml ?? ''}

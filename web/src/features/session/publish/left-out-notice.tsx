@@ -1,0 +1,40 @@
+import { useCallback, useSyncExternalStore } from 'react'
+import { counted } from '@common/counted.ts'
+import { Notice } from '@/core/ui'
+import { getPendingSuggestions } from '@/features/askai/suggestions'
+import { getOpenEditor } from '@/features/note'
+
+interface LeftOutNoticeProps {
+  sessionId: string
+  documentId: string
+  className?: string
+}
+
+/**
+ * For a dialog that sends the note off: who has asked Ask AI for a change, or copied a new lab value, and overlooked that it
+ * waits for a decision would send the old value. The change may still arrive while the dialog is open.
+ */
+export function LeftOutNotice({ sessionId, documentId, className }: LeftOutNoticeProps) {
+  const editor = getOpenEditor(sessionId, documentId)?.getEditor()
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      editor?.on('transaction', onChange)
+      return () => void editor?.off('transaction', onChange)
+    },
+    [editor],
+  )
+  const state = useSyncExternalStore(subscribe, () => editor?.state)
+  if (!state) return null
+  let conflicts = 0
+  state.doc.descendants(({ attrs }) => {
+    if (attrs.pendingConflict) conflicts++
+  })
+  const suggestions = getPendingSuggestions(state).length
+  const leftOut = [
+    suggestions > 0 && `${counted(suggestions, 'suggestion')} from Ask AI that you have not accepted`,
+    conflicts > 0 && `${counted(conflicts, 'copied lab value')} whose conflict you have not resolved`,
+  ].filter((what) => what !== false)
+  return leftOut.map((what) => (
+    <Notice key={what} tone="warning" title={`This document leaves out ${what}.`} className={className} />
+  ))
+}
