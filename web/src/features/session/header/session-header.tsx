@@ -1,8 +1,7 @@
-import { useEffect, useState, type ReactNode } from 'react'
-import { useLocation } from 'react-router'
+import { useState, type ReactNode } from 'react'
 import { useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog } from '@/core/ui'
-import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
+import { hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
   AudioQualityBadge,
   DiscardButton,
@@ -50,13 +49,6 @@ export function SessionHeader(props: SessionHeaderProps) {
   const startsOnceCreated = useAppStore(
     (state) => state.autoStartRecording && !state.sessionV2ContentById[sessionId]?.created_at,
   )
-
-  // After a false start, the doctor may record the same patient again, who is not linked to the new session
-  const { state } = useLocation() as { state: { hadPatient?: boolean } | null }
-  const mayMissPatient = state?.hadPatient && (phase === 'recording' || phase === 'paused')
-  useEffect(() => {
-    if (mayMissPatient) alertIfWithoutPatient()
-  }, [mayMissPatient])
 
   const start = () => {
     if (isAnotherSessionActive) {
