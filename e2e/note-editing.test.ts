@@ -370,6 +370,14 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   await note.getByLabel('Dosage', { exact: true }).first().dragTo(frequency)
   expect(await frequency.inputValue()).toBe(frequencyBefore)
 
+  // Bold text comes into a cell without its asterisks
+  await note.getByText('Drink plenty, and rest').click({ clickCount: 3 })
+  for (const key of ['b', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  const detail = note.getByLabel('Detail', { exact: true }).last()
+  await detail.click()
+  await page.keyboard.press('ControlOrMeta+v')
+  expect(await detail.inputValue()).toBe('Drink plenty, and rest')
+
   // Typed after a click on a place without text or on a button, which left the caret where it was
   const texts = () => note.locator('p, .line-item-name, .follow-up-date').allInnerTexts()
   for (const place of ['.vital-row', '.scribe-table-header-cell', '[title="Remove vital"]']) {

@@ -6,7 +6,8 @@ import { noteMarkdownToJson } from '@/features/note/sections'
 import { parseInertHtml } from './sanitize-html'
 
 const NOTE_HTML = 'data-note-html'
-const SLICE = 'data-pm-slice'
+/** Marks what an editor of this kind has copied. */
+export const SLICE = 'data-pm-slice'
 
 const STANDARD_BLOCKS = [
   'paragraph',

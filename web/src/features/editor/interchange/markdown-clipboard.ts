@@ -6,7 +6,8 @@ import type { EditorView } from '@tiptap/pm/view'
 import { markdownToCopy } from '@/features/note'
 import { isSetApart, markExponents, surroundWithBlanks } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
-import { copiedHtml, isReadableAnywhere, pastedNoteHtml } from './copied-html'
+import { copiedHtml, isReadableAnywhere, pastedNoteHtml, SLICE } from './copied-html'
+import { parseInertHtml } from './sanitize-html'
 
 /** Pasted plain text is read as markdown, and copied text is written as markdown, for other programs also as HTML. */
 export const markdownClipboard = Extension.create({
@@ -34,6 +35,11 @@ export const markdownClipboard = Extension.create({
     }
     return [
       new Plugin({
+        view({ dom }) {
+          // The editor's own handlers don't get the events of a cell
+          dom.addEventListener('paste', pasteWithoutMarkup, true)
+          return {}
+        },
         // Pasted cells are left selected, and dropped lines with the rest of the last: the next letter would replace them
         appendTransaction: (transactions, _before, { selection, tr }) =>
           transactions.some(
@@ -69,6 +75,27 @@ export const markdownClipboard = Extension.create({
     ]
   },
 })
+
+/**
+ * A table's cell or a section's title would show the asterisks of bold text that was copied from a note. What the HTML has
+ * too is no markup, such as another editor's "2*3". Text that is struck through stays marked, as it may be an old dose.
+ */
+function pasteWithoutMarkup(event: ClipboardEvent): void {
+  const { clipboardData, target } = event
+  const html = clipboardData?.getData('text/html')
+  const isPlainField = (target as Element).closest('input, textarea, [data-section-title]')
+  if (!isPlainField || !html?.includes(SLICE)) return
+  const copied = clipboardData!.getData('text/plain')
+  const shown = parseInertHtml(html).textContent
+  const text = copied.replace(/\S(.*\S)?/g, (line) => {
+    const parts = shown.includes(line) || line.includes('~~') ? undefined : inlineMarkdownToJson(line)
+    return parts?.map((part) => part.text).join('') || line
+  })
+  if (text === copied) return
+  event.preventDefault()
+  event.stopPropagation()
+  document.execCommand('insertText', false, text.replace(/\s*[\r\n]\s*/g, ' '))
+}
 
 /**
  * Text from a dark page would be white on white. ProseMirror has moved the rules of a `<style>` into the elements, such
