@@ -15,6 +15,10 @@ import { resolveTemplate, type TemplateIdInput } from './template-tools'
 
 const RUN_START_LIMIT_MS = 8000
 
+/** A dose that the doctor corrected in the first note is still the old one in a patient summary. */
+const EDITS_NOTICE =
+  'The new note is written from the transcript, without what was changed in other notes, such as a corrected dose. Tell the doctor so, and offer to suggest those changes in it once it is written.'
+
 function requireWorkspace(tool: string, sessionId: string) {
   const error = new NoteToolError(
     'tabs_unavailable',
@@ -72,7 +76,7 @@ export async function createNoteFromTemplate(
     throw new NoteToolError('generation_failed', run.error || 'The note could not be generated.')
   }
   const status = run.phase === 'finished' ? 'ready' : 'generating'
-  return { status, stream_id, template, document_id: run.state.document_id || null }
+  return { status, stream_id, template, document_id: run.state.document_id || null, notice: EDITS_NOTICE }
 }
 
 function isRunStarted(streamKey: string): boolean {

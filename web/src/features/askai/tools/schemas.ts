@@ -250,7 +250,10 @@ export const NOTE_TOOL_SCHEMAS = {
         stream_id: string('The tab the note is being written in.'),
         template,
       },
-      { document_id: typed(['string', 'null'])('The note id once it is known; null until then.') },
+      {
+        document_id: typed(['string', 'null'])('The note id once it is known; null until then.'),
+        notice: string('What the new note lacks; tell the doctor.'),
+      },
     ),
   },
   create_blank_note: {

@@ -92,3 +92,22 @@ it('generates a note only after the visit, and reports a run that fails to start
   onTestFinished(() => page.note.cancelAgentRun('stream'))
   await expect(create()).rejects.toMatchObject({ code: 'generation_failed' })
 })
+
+it('says that a generated note lacks what was corrected in other notes', async () => {
+  const page = await openPage()
+  page.changeSession(ENDED_VISIT)
+  const wait = new AbortController()
+  page.note.registerWorkspace(SESSION, {
+    addBlankNote: async () => null,
+    streamTemplate: () => (wait.abort(), 'stream'),
+  })
+  const created = await page.createNoteFromTemplate(
+    SESSION,
+    { template_id: clinicalNotesId },
+    { ...call, signal: wait.signal },
+  )
+  expect(created).toMatchObject({
+    status: 'generating',
+    notice: expect.stringContaining('corrected dose') as string,
+  })
+})
