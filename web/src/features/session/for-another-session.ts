@@ -24,10 +24,8 @@ const withText = (node: JSONContent, text: string): JSONContent => ({
 const dayOf = (text: unknown) => parseIsoDate(comparableDay(fieldText(text)))
 
 /** After half of the time, what was planned at the earlier visit is done at this one: patients may come some days early. */
-function isDueNow(due: Date | undefined, plannedOn: string): boolean {
-  const from = dayOf(plannedOn)
-  return Boolean(due && from && Number(due) + Number(from) < 2 * Date.now())
-}
+const isDueNow = (due: Date | undefined, plannedOn: Date | undefined) =>
+  Boolean(due && plannedOn && Number(due) + Number(plannedOn) < 2 * Date.now())
 
 /** Of a pregnancy, such as for a scan at "28 weeks". */
 const GESTATION = /^\d\d ?w/i
@@ -41,7 +39,7 @@ function dueText(text: unknown, countedOn: string): string {
   if (day) return day < startOfDay() ? '' : fieldText(text)
   const from = dayOf(countedOn)
   const due = from && parseIsoDate(isoFromInterval('', fieldText(text), from))
-  if (!due || GESTATION.test(fieldText(text)) || isDueNow(due, countedOn)) return fieldText(text)
+  if (!due || GESTATION.test(fieldText(text)) || isDueNow(due, from)) return fieldText(text)
   return [dayMonthYear(due), followUpRemark(fieldText(text))].filter(Boolean).join(', ')
 }
 
@@ -115,7 +113,7 @@ const laterRules = (day: string): Rules => ({
     if (!row.attrs?.isoDate || !date || !interval) return row
     const remark = withText(interval, followUpRemark(textOf(interval)))
     const isoDate = fieldText(row.attrs.isoDate)
-    return isoDate > localDayText(new Date()) && !isDueNow(parseIsoDate(isoDate), day)
+    return isoDate > localDayText(new Date()) && !isDueNow(parseIsoDate(isoDate), dayOf(day))
       ? { ...row, content: [date, remark] }
       : { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
   },

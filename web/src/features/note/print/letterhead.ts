@@ -24,8 +24,8 @@ export class LetterheadError extends Error {
 }
 
 /**
- * The letterhead of the print settings, else that of the session's clinic in the doctor's profile; may be empty. Rejects with a LetterheadError
- * if it can't be read: the document must not go out under another one.
+ * The letterhead of the print settings, else that of the session's clinic in the doctor's profile; may be empty. Rejects
+ * with a LetterheadError if it can't be read: the document must not go out under another one.
  */
 export async function getPrintHeaderFooter(sessionId: string): Promise<PrintLetterhead> {
   const own = await fromUserConfig()

@@ -28,9 +28,10 @@ const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\S/
 /** Lines that are indented or aligned with spaces: on one line, a pressure of the left eye would lose its side. */
 const ALIGNED = /(?:^|\S[ \u00a0])[ \u00a0]{2,}\S/m
 
-function isWrapped(paragraph: Element): boolean {
+function needsItsLines(paragraph: Element): boolean {
+  const text = textWithBreaks(paragraph)
   const next = paragraph.nextElementSibling
-  return WRAPPED.test(`${textWithBreaks(paragraph)}\n${next?.matches('p') ? next.textContent : ''}`)
+  return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
 /** The typed lines of a paragraph, or the items of a list. */
@@ -58,7 +59,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
-  if (all(section, 'p').some((text) => isWrapped(text) || ALIGNED.test(textWithBreaks(text)))) return null
+  if (all(section, 'p').some(needsItsLines)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
