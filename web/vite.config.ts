@@ -51,6 +51,8 @@ export default defineConfig({
     emptyOutDir: true,
     assetsDir: '_next/static',
     target: 'chrome130',
+    // For browsers without module preloading; Chromium has it
+    modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1500,
     // Components only describe themselves, so those that the first page doesn't show stay out of its script.
     rolldownOptions: {
