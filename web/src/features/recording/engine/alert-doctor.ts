@@ -1,5 +1,5 @@
 import { getPlatform } from '@/core/platform'
-import { recordingSession, useAppStore } from '@/core/store'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 import { isSessionBusy } from './recording-phase'
 
@@ -33,6 +33,22 @@ export function alertDoctor({ id, title, description, isOver, isRepeated }: Aler
     unsubscribe()
     stopRepeating()
     toast.dismiss(id)
+  })
+}
+
+/** For a recording that the doctor may believe to be of the patient who was chosen before it. */
+export function alertIfWithoutPatient(): void {
+  const sessionId = recordingSessionId()
+  const isOver = () => {
+    const { patient_details, ui } = sessionOf(sessionId) ?? {}
+    return recordingSessionId() !== sessionId || Boolean(patient_details ?? ui?.patient_being_linked)
+  }
+  if (isOver()) return
+  alertDoctor({
+    id: 'recording-without-patient',
+    title: 'This recording has no patient',
+    description: 'No patient is linked to its session. Add them at the top of the page.',
+    isOver,
   })
 }
 

@@ -7,7 +7,7 @@ export {
   scribeConfigQueryKey,
   useScribeConfig,
 } from '@/core/user-config'
-export { alertDoctor, alertIfMicrophoneRefused } from './alert-doctor'
+export { alertDoctor, alertIfMicrophoneRefused, alertIfWithoutPatient } from './alert-doctor'
 export {
   forgetCompletedSession,
   getAppointmentIdForSession,

@@ -1,4 +1,4 @@
-import { recordingSessionId } from '@/core/store'
+import { recordingSessionId, sessionOf } from '@/core/store'
 import { useCallback, useMemo } from 'react'
 import { useNavigate } from 'react-router'
 import { create } from 'zustand'
@@ -29,8 +29,11 @@ export function useRecordingSession() {
   const navigating = useMemo(() => {
     const toNewSession = () => void navigate('/new-session', { replace: true })
     return {
-      discardSession: (sessionId?: string, source?: string) =>
-        discardSession(sessionId, toNewSession, source),
+      discardSession: (sessionId?: string, source?: string) => {
+        const hadPatient = sessionId === recordingSessionId() && !!sessionOf(sessionId)?.patient_details
+        const state = { hadPatient }
+        discardSession(sessionId, () => void navigate('/new-session', { replace: true, state }), source)
+      },
       stopProcessing: (sessionId?: string) => stopProcessing(sessionId || recordingSessionId(), toNewSession),
     }
   }, [navigate])

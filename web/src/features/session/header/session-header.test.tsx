@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { PlatformProvider } from '@/core/platform/react'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore, type SessionContent } from '@/core/store'
 import { note } from '../session.testing'
 import { SessionHeader } from './session-header'
@@ -63,4 +64,18 @@ it("asks with the visit's date before a discard: it may be the last one, open du
   show({ phase: 'output', created_at: '2026-01-11T10:20:00' }, true)
   press('Discard session')
   expect(screen.getByRole('alertdialog').textContent).toContain('11 Jan, 10:20 AM')
+})
+
+it('warns when a recording without a patient follows a discarded one that had one', () => {
+  const toasts = watchToasts()
+  const patient_details = { oid: 'p1', username: 'Ravi Sample', age: 46, biologicalSex: 'M' as const }
+  store().setRecordingSessionId('s1')
+  show({ phase: 'recording', patient_details })
+  press('Discard session')
+  press('Discard this session')
+  act(() => {
+    store().setRecordingSessionId('s1')
+    store().setSessionV2Content('s1', { phase: 'recording' })
+  })
+  expect(toasts).toEqual(['This recording has no patient'])
 })

@@ -1,7 +1,8 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
+import { useLocation } from 'react-router'
 import { useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog } from '@/core/ui'
-import { hasJustStarted, useRecordingSession } from '@/features/recording/engine'
+import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
   AudioQualityBadge,
   DiscardButton,
@@ -49,6 +50,13 @@ export function SessionHeader(props: SessionHeaderProps) {
   const startsOnceCreated = useAppStore(
     (state) => state.autoStartRecording && !state.sessionV2ContentById[sessionId]?.created_at,
   )
+
+  // After a false start, the doctor may record the same patient again, who is not linked to the new session
+  const { state } = useLocation() as { state: { hadPatient?: boolean } | null }
+  const mayMissPatient = state?.hadPatient && (phase === 'recording' || phase === 'paused')
+  useEffect(() => {
+    if (mayMissPatient) alertIfWithoutPatient()
+  }, [mayMissPatient])
 
   const start = () => {
     if (isAnotherSessionActive) {

@@ -7,8 +7,8 @@ import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore
 import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
-  alertDoctor,
   alertIfMicrophoneRefused,
+  alertIfWithoutPatient,
   createSession,
   hasUnsentAudio,
   isOutdated,
@@ -159,18 +159,8 @@ function warnOfOthers(sessionId: string, { scribe_sessions }: QueueItem): void {
 /** A session whose patient was unlinked is kept for its context, while the card goes on naming them. */
 function warnIfUnlinked({ id, patient_oid }: QueueItem): void {
   // A new session may have taken the place of yesterday's
-  const sessionId = recordingSessionId()
-  const isOver = () => {
-    const { patient_details, ui } = sessionOf(sessionId) ?? {}
-    return recordingSessionId() !== sessionId || Boolean(patient_details ?? ui?.patient_being_linked)
-  }
-  if (!isBusy() || appointmentIdOf(sessionOf(sessionId)) !== id || !patient_oid || isOver()) return
-  alertDoctor({
-    id: 'recording-without-patient',
-    title: 'This recording has no patient',
-    description: 'No patient is linked to its session. Add them at the top of the page.',
-    isOver,
-  })
+  const isRecorded = isBusy() && appointmentIdOf(recordingSession(store())) === id
+  if (isRecorded && patient_oid) alertIfWithoutPatient()
 }
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
