@@ -39,6 +39,23 @@ const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
   old.sectionKey === item.sectionKey &&
   (old.messageId !== item.messageId || isCompletedBy(old, item))
 
+/** How the rows and lines of a new section begin. */
+const beginningsOf = ({ view: { section } }: AskAiSuggestion) =>
+  [...(section?.table?.rows.map(([name = '']) => name) ?? []), ...(section?.lines ?? [])].map((text) =>
+    text.split(' ', 3).join(' '),
+  )
+
+/**
+ * After "write a sick note for 3 days" and then "make it 5", the first version would be offered above the second. More
+ * advice under the same title has no line in common with it.
+ */
+const isVersionOfSection = (old: AskAiSuggestion, item: AskAiSuggestion) =>
+  item.kind === 'section' &&
+  old.kind === 'section' &&
+  old.messageId !== item.messageId &&
+  old.view.section?.title === item.view.section?.title &&
+  beginningsOf(old).some((beginning) => beginningsOf(item).includes(beginning))
+
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
  * a reply that broke off is retried.
@@ -50,6 +67,7 @@ export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]
         hides(old, item) ||
         (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)) ||
         correctsAddition(old, item) ||
+        isVersionOfSection(old, item) ||
         appearanceOf(old) === appearanceOf(item),
     )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))

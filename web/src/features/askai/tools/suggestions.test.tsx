@@ -166,6 +166,34 @@ describe('accepting', () => {
     expect(note.sections().slice(1)).toMatchObject([{ payload: { interval: 'After 3 days' } }])
   })
 
+  it('replaces a new section by its corrected version, but not by more text under the same title', async () => {
+    const note = openNote(narrative('a', 'one'))
+    const tests = (...names: string[]) => ({
+      display_name: 'Tests',
+      kind: 'LAB_INVESTIGATIONS',
+      payload: { rows: names.map((investigation) => ({ investigation })) },
+    })
+    const replies = [
+      ['## Sick note\nRavi needs rest for 3 days', '## Advice\nRest', tests('CBC')],
+      ['## Sick note\nRavi needs rest for 5 days', '## Advice\nDrink', tests('CBC', 'CRP')],
+    ]
+    for (const [index, values] of replies.entries())
+      await note.editInReply(
+        `${index}`,
+        ...values.map((value) =>
+          typeof value === 'string'
+            ? { op: 'append', path: '/sections/-', text: value }
+            : { op: 'add', path: '/sections/-', value },
+        ),
+      )
+    expect(note.pending().map(({ view }) => view.after)).toEqual([
+      'Advice: Rest',
+      'Sick note: Ravi needs rest for 5 days',
+      'Advice: Drink',
+      'Tests: CBC; CRP',
+    ])
+  })
+
   it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))
     const first = await note.edit(setCell('0/notes', 'x'), replaceWords('one', '1', 1))
