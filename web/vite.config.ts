@@ -56,7 +56,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     // Components only describe themselves, so those that the first page doesn't show stay out of its script.
     rolldownOptions: {
-      treeshake: { moduleSideEffects: [{ test: /\/core\/ui\/[^.]+\.tsx?$/, sideEffects: false }] },
+      treeshake: {
+        moduleSideEffects: [{ test: /\/(core|recording)\/ui\/[^.]+\.tsx?$/, sideEffects: false }],
+      },
       output: { codeSplitting: { groups: firstScreenChunks } },
     },
   },

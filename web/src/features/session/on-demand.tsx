@@ -29,6 +29,7 @@ export const RecordsTab = onDemand(async () => (await import('./records/records-
 export const WorkspaceFooter = onDemand(
   async () => (await import('./footer/workspace-footer')).WorkspaceFooter,
 )
+export const SessionAudio = onDemand(async () => (await import('./header/session-audio')).SessionAudio)
 export const AddNoteMenu = onDemand(async () => (await import('./add-note/add-note-menu')).AddNoteMenu)
 export const EditDetailsDialog = onDemand(
   async () => (await import('./dialogs/edit-details-dialog')).EditDetailsDialog,
@@ -43,6 +44,7 @@ const PARTS = [
   ProcessingPanel,
   CreateSessionFailedDialog,
   TranscriptReader,
+  SessionAudio,
   AddNoteMenu,
   EditDetailsDialog,
   UploadDialog,

@@ -4,16 +4,15 @@ import { useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog } from '@/core/ui'
 import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
-  AudioQualityBadge,
   DiscardButton,
   ProcessingControls,
   RecordingControls,
-  RecordingDurationButton,
   SessionDurationText,
   StartControls,
   useSessionPhaseFlags,
 } from '@/features/recording/ui'
 import { useFavouriteLoss } from '@/features/templates'
+import { SessionAudio } from '../on-demand'
 import { PatientPicker } from '../patient/patient-picker'
 import { completionLabel, SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
 
@@ -130,10 +129,7 @@ export function SessionHeader(props: SessionHeaderProps) {
               <SessionCompletion sessionId={sessionId} />
               <DiscardButton onClick={askToDiscard} />
             </div>
-            <div className="flex items-center gap-3">
-              <AudioQualityBadge sessionId={sessionId} />
-              <RecordingDurationButton sessionID={sessionId} />
-            </div>
+            <SessionAudio sessionId={sessionId} />
           </>
         )}
       </div>
