@@ -148,7 +148,7 @@ it('uploads unsent audio on the next launch, unless the doctor had discarded it'
 
 it('retries a failed generation and a failed save', async () => {
   const spoken = await speak()
-  services.fail({ path: '/agent/runs/', status: 500, times: 1 })
+  services.fail({ path: '/agent/runs/', status: 500, times: 3 })
   await press('End session')
   await page.getByRole('heading', { name: 'Failed to generate note' }).waitFor()
   services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })

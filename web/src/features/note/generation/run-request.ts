@@ -4,6 +4,7 @@
  */
 import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
+import { retry } from '@common/retry.ts'
 import { currentAccessToken } from '@/core/access-token'
 import { getApiHost, getClientId } from '@/core/hosts'
 import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
@@ -35,11 +36,21 @@ export async function* agentEvents(
   runId: string,
   signal: AbortSignal,
 ): AsyncGenerator<AgentEvent> {
-  const response = await sendRunRequest(() => post(params, runId, signal))
-  if (!response.ok) {
+  const connect = async () => {
+    const response = await sendRunRequest(() => post(params, runId, signal))
+    if (response.ok) return response
+    const { status, statusText } = response
     const text = await response.text().catch(() => '')
-    throw new Error(`${RUN_FAILED} ${response.status} ${response.statusText} ${text}`)
+    throw new Error(`${RUN_FAILED} ${status} ${statusText} ${text}`, { cause: status })
   }
+  const response = await retry(connect, {
+    // Repeating a request for a new note might create two
+    attempts: params.documentId ? 3 : 1,
+    delayMs: [1000, 4000],
+    // The doctor may be with the next patient, and not see that the notes failed
+    shouldRetry: (error) => !(Number((error as Error).cause) < 500),
+    signal,
+  })
   if (!response.body) throw new Error(`${RUN_FAILED} response has no body`)
   let rest = ''
   for await (const text of response.body.pipeThrough(new TextDecoderStream())) {

@@ -213,11 +213,20 @@ it.each([
     'Generated document did not match the requested document.',
   ],
 ])('saves nothing when %s', async (_name, respond, error) => {
-  agent.mockResolvedValue(respond())
+  agent.mockImplementation(async () => respond())
   expect(await run()).toMatchObject({ phase: 'error', error })
   expect(savedTexts()).toEqual([])
   expect(note().status).toBe('in-progress')
   expect(localStorage).toHaveLength(0)
+})
+
+it('asks for a note again after a passing failure, but not for a new one, which might come twice', async () => {
+  const fail = () => agent.mockResolvedValueOnce(new Response('', { status: 503 }))
+  fail()
+  expect((await run()).phase).toBe('finished')
+  fail()
+  startAgentRun({ sessionId: 's1', templateId: 't/1', streamKey: 'new' })
+  expect((await ended('new')).phase).toBe('error')
 })
 
 it.each([true, false])('prefers the service’s note to a partial stream (broken: %s)', async (breaks) => {
