@@ -40,6 +40,17 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isTemplateNote = useIsTemplateNote(sessionId, documentId)
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
+  // After a letter in a tab of its own, the prescription is easily forgotten
+  const unpublished = useSession(sessionId, (session) =>
+    session?.documents
+      .filter((other) => {
+        const status = session.ui.save_status_by_doc[other.document_id] ?? 'idle'
+        const { hasContent, isPublished } = noteStateOf(other, status, undefined)
+        return other.document_type === 'custom' && hasContent && !isPublished
+      })
+      .map(({ document_name }) => document_name)
+      .join(', '),
+  )
   const publishing = useReviewPublish(sessionId, views)
   useNewestNote(sessionId, activeTab, note && !isGenerating ? documentId : '')
   const share = useWhatsAppShare()
@@ -147,6 +158,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           onConfirm={endVisit.onConfirmEndVisit}
           variant="destructive"
           title="End this visit?"
+          subject={unpublished && `Not published: ${unpublished}`}
           description={`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
           confirmText="End visit"
         />
