@@ -49,6 +49,7 @@ it.each([
 ])('while %s, %s %j sends the commands %j', (status, name, payload, words) => {
   const { onHelperEvent, calls, showNotification } = setUp(status)
   onHelperEvent(name, payload)
+  vi.advanceTimersByTime(3000)
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
   // Nobody has pressed anything
   const isUnasked = name === 'microphone.usage.changed' && words.length > 0
@@ -57,7 +58,10 @@ it.each([
 
 it("keeps recording the next patient when the last one's call is closed", () => {
   const { onHelperEvent, scribe, calls } = setUp()
-  const callIsOpen = (isInUse: boolean) => onHelperEvent('microphone.usage.changed', { isInUse })
+  const callIsOpen = (isInUse: boolean) => {
+    onHelperEvent('microphone.usage.changed', { isInUse })
+    vi.advanceTimersByTime(3000)
+  }
   const record = (sessionId: string) => scribe.set({ processingStatus: 'recording', sessionId }, 'status')
   callIsOpen(true)
   record('s1')
@@ -70,10 +74,22 @@ it("keeps recording the next patient when the last one's call is closed", () => 
   expect(calls).toEqual([['command', 'stop', 'microphone.usage.changed']])
 })
 
+it('keeps recording a call that releases the microphone for a moment', () => {
+  const { onHelperEvent, calls } = setUp('recording')
+  for (const isInUse of [true, false, true]) {
+    onHelperEvent('microphone.usage.changed', { isInUse })
+    vi.advanceTimersByTime(2000)
+  }
+  expect(calls).toEqual([])
+})
+
 it('says what matters only in a call once there is one, before or during the recording', () => {
   const { onHelperEvent, whenInCall, scribe } = setUp()
   const shown: string[] = []
-  const callIsOpen = (isInUse: boolean) => onHelperEvent('microphone.usage.changed', { isInUse })
+  const callIsOpen = (isInUse: boolean) => {
+    onHelperEvent('microphone.usage.changed', { isInUse })
+    vi.advanceTimersByTime(3000)
+  }
   const report = (processingStatus: string) => scribe.set({ processingStatus, sessionId: 's' }, 'status')
   report('recording')
   whenInCall(() => shown.push('of an earlier recording'))

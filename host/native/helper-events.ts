@@ -25,6 +25,8 @@ export interface HelperEventsOptions {
 }
 
 const duplicateMs = 500
+/** A meeting may release the microphone for a moment, such as between its waiting room and the call. */
+const releasedMs = 3000
 const commandOf = {
   'recording.start': 'start',
   'recording.pause': 'pause',
@@ -60,7 +62,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
     if (isCommandEvent(name)) passCommandOn(name)
     else if (name === 'overlay.open.app') mainWindow.focusMainWindow()
     else if (name === 'scribe.result.view') viewResult(asRecord(payload)['transactionId'])
-    else if (name === 'microphone.usage.changed') microphoneUsageChanged(name, asRecord(payload)['isInUse'])
+    else if (name === 'microphone.usage.changed') onMicrophoneUsage(name, asRecord(payload)['isInUse'])
     else writeOverlayLog('unhandled native event', { name, payload })
   }
 
@@ -102,6 +104,16 @@ export function createHelperEvents(options: HelperEventsOptions) {
   scribe.changed.add(() => {
     if (!scribe.recordingRunning) waitsForCall = null
   })
+
+  let release: NodeJS.Timeout | undefined
+
+  function onMicrophoneUsage(sourceEvent: string, rawIsInUse: unknown): void {
+    const isInUse = lenientBoolean(rawIsInUse, null)
+    if (isInUse !== null) clearTimeout(release)
+    if (isInUse === false && scribe.recordingRunning)
+      release = setTimeout(microphoneUsageChanged, releasedMs, sourceEvent, rawIsInUse)
+    else microphoneUsageChanged(sourceEvent, rawIsInUse)
+  }
 
   /**
    * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
