@@ -54,6 +54,10 @@ it('links the doctor’s phone, keeps the link between starts, and sends from it
       success: false,
       error: 'WhatsApp did not answer. Check the connection and send it again.',
     })
+    expect(await send(page, '98765 43888')).toEqual({
+      success: false,
+      error: expect.stringContaining('WhatsApp refused the message') as string,
+    })
     expect(await program.call('whatsAppMessages')).toEqual([
       { to: '6561234567@s.whatsapp.net', fileName: 'note.pdf', text: '%PDF' },
     ])

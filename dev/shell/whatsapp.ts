@@ -1,15 +1,16 @@
 // Replaces the host's WhatsApp library when SHELL_WHATSAPP is set, with a fake phone that the test controls. Keys and
 // credentials still come from the real library.
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import type * as Baileys from 'baileys'
 import { desk } from './desk.ts'
 
-export { BufferJSON, DisconnectReason, initAuthCreds, proto } from 'baileys'
+export { BufferJSON, DisconnectReason, generateMessageIDV2, initAuthCreds, proto } from 'baileys'
 
 const user = { id: '919800000001:7@s.whatsapp.net', name: 'Sample Doctor' }
-/** Numbers with these endings simulate an unknown recipient and a timeout. */
+/** Numbers with these endings simulate an unknown recipient, a timeout, and a message that WhatsApp refuses. */
 const unknownNumber = /000$/
 const unansweredNumber = /999$/
+const refusedNumber = /888$/
 
 export const fetchLatestWaWebVersion = async () => ({ version: [2, 3000, 0], isLatest: true })
 
@@ -25,6 +26,7 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
   const hangUp = (statusCode: number) =>
     update({ connection: 'close', lastDisconnect: { error: { output: { statusCode } }, date: new Date() } })
   desk.phone = { scan: open, hangUp, messages }
+  const acks = new EventEmitter()
   setTimeout(() => (auth.creds.me ? open() : update({ qr: 'A text for the phone to scan' })), 50)
   return {
     ev,
@@ -33,11 +35,19 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
       const [number = ''] = jid.split('@')
       return unansweredNumber.test(number) ? undefined : [{ jid, exists: !unknownNumber.test(number) }]
     },
-    async sendMessage(to: string, message: { document: Buffer; fileName: string; caption?: string }) {
+    async sendMessage(
+      to: string,
+      message: { document: Buffer; fileName: string; caption?: string },
+      { messageId }: { messageId: string },
+    ) {
       const { document, fileName, caption } = message
+      const isRefused = refusedNumber.test(to.split('@')[0]!)
       // One character per byte, so that a test can turn the text back into the PDF
-      messages.push({ to, fileName, caption, text: document.toString('latin1') })
+      if (!isRefused) messages.push({ to, fileName, caption, text: document.toString('latin1') })
+      // As in the library, the answer comes after the message counts as sent
+      setTimeout(() => acks.emit(messageId, { attrs: isRefused ? { error: '463' } : {} }), 50)
     },
+    waitForMessage: async (id: string) => ((await once(acks, id)) as unknown[])[0],
     logout: async () => hangUp(401),
     end: async () => {},
   }

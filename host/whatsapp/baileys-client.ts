@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import type * as Baileys from 'baileys'
+import { sleep } from '../../common/sleep.ts'
 import type { LinkedDevice, LinkedDeviceClient, LinkedDeviceEvents } from './linked-device.ts'
 import { createSealedFolder, type SealedFolder } from './sealed-folder.ts'
 
 const credentials = 'creds'
 const deviceName = 'NalvoScribe'
+const answerLimitMs = 5000
 
 /** The library's log lines contain patients' phone numbers, so they are dropped. */
 const silentLogger = {
@@ -66,12 +68,19 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
         if (!found) throw new Error('WhatsApp did not answer. Check the connection and send it again.')
         const [recipient] = found
         if (!recipient?.exists) throw new Error('Nobody uses WhatsApp with this number')
-        await socket.sendMessage(recipient.jid, {
-          document: Buffer.from(data),
-          mimetype: 'application/pdf',
-          fileName,
-          ...(caption && { caption }),
-        })
+        const messageId = library.generateMessageIDV2(socket.user?.id)
+        const answer = socket.waitForMessage<Baileys.BinaryNode>(messageId).catch(() => undefined)
+        const document = Buffer.from(data)
+        await socket.sendMessage(
+          recipient.jid,
+          { document, mimetype: 'application/pdf', fileName, ...(caption && { caption }) },
+          { messageId },
+        )
+        // The message has only left this computer. A restricted account, for one, can't start new chats
+        if ((await Promise.race([answer, sleep(answerLimitMs)]))?.attrs['error'])
+          throw new Error(
+            'WhatsApp refused the message. Open WhatsApp on your phone to see whether your account is restricted.',
+          )
       },
       logOut: () => socket.logout(),
       end: () => void socket.end(undefined),
