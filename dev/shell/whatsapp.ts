@@ -33,7 +33,8 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
     user,
     async onWhatsApp(jid: string) {
       const [number = ''] = jid.split('@')
-      return unansweredNumber.test(number) ? undefined : [{ jid, exists: !unknownNumber.test(number) }]
+      if (unansweredNumber.test(number)) await once(acks, 'never')
+      return [{ jid, exists: !unknownNumber.test(number) }]
     },
     async sendMessage(
       to: string,

@@ -6,6 +6,7 @@ import { createSealedFolder, type SealedFolder } from './sealed-folder.ts'
 
 const credentials = 'creds'
 const deviceName = 'NalvoScribe'
+const lookupLimitMs = 10_000
 const answerLimitMs = 5000
 
 /** The library's log lines contain patients' phone numbers, so they are dropped. */
@@ -64,7 +65,9 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
     })
     return {
       async sendPdf(phoneDigits, { data, fileName, caption }) {
-        const found = await socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)
+        // After the computer has slept, the library would wait a minute for an answer on the lost connection
+        const lookup = socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)
+        const found = await Promise.race([lookup, sleep(lookupLimitMs)])
         if (!found) throw new Error('WhatsApp did not answer. Check the connection and send it again.')
         const [recipient] = found
         if (!recipient?.exists) throw new Error('Nobody uses WhatsApp with this number')
