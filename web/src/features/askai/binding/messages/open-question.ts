@@ -3,8 +3,10 @@
  * retried.
  */
 import type { OutgoingMessage } from '@/features/agent'
+import { localMessage } from '../chat-helpers'
 import { clearStreamIdleTimer, reportAssistantError, stopWaiting, type AssistantContext } from '../runtime'
-import { chatOf } from '../store/assistant-store'
+import { chatOf, type AssistantState } from '../store/assistant-store'
+import type { ChatMessage } from '../store/types'
 
 /** How long the agent may stay silent, before its reply and within it. */
 const SILENCE_LIMIT_MS = 30_000
@@ -73,12 +75,38 @@ export function endReply(ctx: AssistantContext): void {
   stopWaiting(ctx)
 }
 
+/** By chat, the last question that was left before its reply, and what the chat held before it. */
+const leftQuestions = new Map<string, { request: OutgoingMessage; chat: ChatMessage[] }>()
+
+/** For `reopenQuestion`: the store holds no sound and no files. */
+export function keepLeftQuestion({ store }: AssistantContext, request?: OutgoingMessage): void {
+  if (!request?.audio && !request?.files?.length) return
+  const state = store.getState()
+  const chat = chatOf(state)
+  const index = chat.findLastIndex(({ role }) => role === 'user')
+  leftQuestions.set(state.sessionId, { request, chat: chat.slice(0, index) })
+}
+
+/** Returns nothing if the platform has answered it meanwhile. */
+function takeLeftQuestion({ sessionId }: AssistantState, chat: ChatMessage[]): OutgoingMessage | undefined {
+  const left = leftQuestions.get(sessionId)
+  leftQuestions.delete(sessionId)
+  const known = new Set(left?.chat.map(({ id }) => id))
+  return chat.some(({ id, role }) => role === 'assistant' && !known.has(id)) ? undefined : left?.request
+}
+
 /** Once the chat has connected, it offers to retry a question whose reply was lost by a reload or by leaving. */
 export function reopenQuestion({ store, runtime }: AssistantContext): void {
-  const question = chatOf(store.getState()).findLast(({ role }) => role === 'user')
-  // Files don't survive, and without them it would be another question
-  if (runtime.openQuestion || !question?.isUnanswered || question.files?.length) return
-  runtime.openQuestion = { request: { message: question.content }, hasReplyBegun: true, isRepeated: false }
+  if (runtime.openQuestion) return
+  const state = store.getState()
+  const chat = chatOf(state)
+  const question = chat.findLast(({ role }) => role === 'user')
+  let request = takeLeftQuestion(state, chat)
+  if (request && !question?.isUnanswered)
+    state.addMessage(localMessage('user', request.message ?? '', { files: request.files }))
+  // A reload loses the files, and without them it would be another question
+  if (question?.isUnanswered && !question.files?.length) request ??= { message: question.content }
+  if (request) runtime.openQuestion = { request, hasReplyBegun: true, isRepeated: false }
 }
 
 /** Adds no second bubble. While disconnected, the agent client holds the message until it has connected. */

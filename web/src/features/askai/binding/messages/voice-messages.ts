@@ -1,7 +1,8 @@
 import type { AudioChunk } from '@/features/agent'
+import { localMessage } from '../chat-helpers'
 import { isAgentConnected, logFailure, type AssistantContext } from '../runtime'
 import { RecordingStatus } from '../store/types'
-import { isBusy } from './open-question'
+import { isBusy, keepLeftQuestion } from './open-question'
 import { sendMessage } from './send-message'
 
 /** Encoding takes milliseconds; a recording without any sound never delivers a clip. */
@@ -18,6 +19,8 @@ function setStatus(
 async function sendClip(ctx: AssistantContext, audio: AudioChunk): Promise<void> {
   ctx.runtime.isClipDue = false
   if (ctx.runtime.disposed) {
+    ctx.store.getState().addMessage(localMessage('user', ''))
+    keepLeftQuestion(ctx, { audio })
     if (isAgentConnected(ctx)) ctx.sdk.sendMessage({ audio })
     return ctx.sdk.endSession()
   }

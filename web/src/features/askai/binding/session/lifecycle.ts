@@ -1,7 +1,7 @@
 /** Starts, resumes and ends the agent session. */
 import type { AgentSessionRecord } from '@/features/agent'
 import { toInitialMessage } from '../chat-helpers'
-import { endReply, markCutOff, reopenQuestion } from '../messages/open-question'
+import { endReply, keepLeftQuestion, markCutOff, reopenQuestion } from '../messages/open-question'
 import { endAfterLastClip } from '../messages/voice-messages'
 import {
   closeChat,
@@ -27,6 +27,7 @@ type IsStale = () => boolean
 
 /** Also ends any reply or dictation in progress. */
 function endAgentSession(ctx: AssistantContext): void {
+  if (ctx.runtime.disposed) keepLeftQuestion(ctx, ctx.runtime.openQuestion?.request)
   ctx.runtime.hasLiveSession = false
   ctx.runtime.runningTools.clear()
   unwireAgentEvents(ctx)

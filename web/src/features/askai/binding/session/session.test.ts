@@ -79,6 +79,30 @@ describe('starting', () => {
     }
   })
 
+  it('keeps a dictation that was left during an outage', async () => {
+    const { agent, openChat } = await setUpChats()
+    const first = await openChat()
+    agent.replyWith(saying('Five days.'), saying('Here is the letter.'))
+    await first.sendMessage('How long?')
+    await first.idle()
+    agent.sockets.cut()
+    await eventually(() => expect(first.controller.sdk.isConnected()).toBe(false))
+    await first.sendMessage({ audio: { audio: 'QUJD', format: 'audio/mp4', duration: 1, timestamp: 1 } })
+    first.controller.dispose()
+
+    const returned = await openChat({ sessionId: first.state().sessionId })
+    await returned.reaches({ canRetry: true })
+    await returned.retry()
+    await returned.idle()
+    expect(agent.received.at(-1)).toMatchObject({ ct: 'audio', data: { audio: 'QUJD' } })
+    expect(returned.lines().filter((line) => line !== 'user: ')).toEqual([
+      'user: How long?',
+      'assistant: Five days.',
+      'user: Summarise this note',
+      'assistant: Here is the letter.',
+    ])
+  })
+
   it('drops the stored chats when the platform reports a different user', async () => {
     const { createChat } = await setUpChats()
     const chat = createChat()
