@@ -99,7 +99,11 @@ function toBase64(blob: Blob): Promise<string> {
 
 /** Opens the given microphone, or the default one if there is none or it fails. */
 async function openMicrophone(id: string | undefined): Promise<MediaStream> {
-  const open = (audio: MediaTrackConstraints) => navigator.mediaDevices.getUserMedia({ audio })
+  const devices = navigator.mediaDevices
+  // A recording replaces the object's own method: those streams hold the computer's audio too, and end with it
+  const plain = Object.getPrototypeOf(devices) as Partial<MediaDevices>
+  const open = (audio: MediaTrackConstraints) =>
+    plain.getUserMedia?.call(devices, { audio }) ?? devices.getUserMedia({ audio })
   if (!id) return open(MICROPHONE)
   return open({ ...MICROPHONE, deviceId: { exact: id } }).catch(() => open(MICROPHONE))
 }

@@ -25,7 +25,7 @@ function slowMicrophone() {
   const stream = { active: true, getTracks: () => [track], getAudioTracks: () => [track] }
   const { opened, open } = gate()
   const getUserMedia = vi.fn(() => opened.then(() => stream))
-  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
+  vi.stubGlobal('navigator', { mediaDevices: Object.create({ getUserMedia }) as MediaDevices })
   return { track, open, getUserMedia }
 }
 
@@ -61,8 +61,9 @@ describe('a voice message', () => {
     expect(track.stop).toHaveBeenCalled()
   })
 
-  it('is recorded with the given microphone', async () => {
+  it("is recorded with the given microphone itself, not with a running recording's mix", async () => {
     const { open, getUserMedia } = slowMicrophone()
+    navigator.mediaDevices.getUserMedia = vi.fn()
     open()
     await new AudioManager().start(() => {}, undefined, 'headset')
     expect(getUserMedia.mock.calls).toMatchObject([[{ audio: { deviceId: { exact: 'headset' } } }]])
