@@ -56,9 +56,11 @@ export function ConfirmDialog({
           <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
             {title}
           </AlertDialog.Title>
-          <AlertDialog.Description className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
-            {lastSubject && <strong className="mb-1 block font-medium text-ink">{lastSubject}</strong>}
-            {description}
+          <AlertDialog.Description asChild>
+            <div className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
+              {lastSubject && <strong className="mb-1 block font-medium text-ink">{lastSubject}</strong>}
+              {description}
+            </div>
           </AlertDialog.Description>
           <div className="mt-5 flex justify-end gap-2">
             <AlertDialog.Cancel asChild>

@@ -159,7 +159,12 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           variant="destructive"
           title="End this visit?"
           subject={unpublished && `Not published: ${unpublished}`}
-          description={`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
+          description={
+            <>
+              {`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
+              <LeftOutNotice sessionId={sessionId} documentId={documentId} className="mt-3" />
+            </>
+          }
           confirmText="End visit"
         />
       )}
