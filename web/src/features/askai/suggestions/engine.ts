@@ -39,10 +39,10 @@ const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
   old.sectionKey === item.sectionKey &&
   (old.messageId !== item.messageId || isCompletedBy(old, item))
 
-/** How the rows and lines of a new section begin. */
+/** How the rows and lines of a new section begin, up to a number: the dose may be what was corrected. */
 const beginningsOf = ({ view: { section } }: AskAiSuggestion) =>
   [...(section?.table?.rows.map(([name = '']) => name) ?? []), ...(section?.lines ?? [])].map((text) =>
-    text.split(' ', 3).join(' '),
+    text.replace(/ \d.*/, '').split(' ', 3).join(' '),
   )
 
 /**

@@ -148,6 +148,13 @@ describe('accepting', () => {
     },
   )
 
+  it('replaces a new medicine that a later reply suggests in another strength', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    for (const drug_name of ['Pan 40 mg Tablet', 'Pan D 30 mg Capsule', 'Pan 20 mg Tablet'])
+      await note.editInReply(drug_name, inPayload('add', 'rows/-', { value: { drug_name } }))
+    expect(note.pending().map(({ row }) => row?.title)).toEqual(['Pan D 30 mg Capsule', 'Pan 20 mg Tablet'])
+  })
+
   it('replaces a new row that the same reply suggests again with more cells', async () => {
     const note = openNote(prescription({ drug_name: 'A' }))
     for (const value of [{ drug_name: 'X' }, { drug_name: 'X', duration: '5 days' }])
@@ -174,8 +181,8 @@ describe('accepting', () => {
       payload: { rows: names.map((investigation) => ({ investigation })) },
     })
     const replies = [
-      ['## Sick note\nRavi needs rest for 3 days', '## Advice\nRest', tests('CBC')],
-      ['## Sick note\nRavi needs rest for 5 days', '## Advice\nDrink', tests('CBC', 'CRP')],
+      ['## Sick note\nRavi needs rest for 3 days', '## Advice\nRest', tests('CBC 3 part')],
+      ['## Sick note\nRavi needs rest for 5 days', '## Advice\nDrink', tests('CBC 5 part', 'CRP')],
     ]
     for (const [index, values] of replies.entries())
       await note.editInReply(
@@ -190,7 +197,7 @@ describe('accepting', () => {
       'Advice: Rest',
       'Sick note: Ravi needs rest for 5 days',
       'Advice: Drink',
-      'Tests: CBC; CRP',
+      'Tests: CBC 5 part; CRP',
     ])
   })
 

@@ -16,6 +16,7 @@ import {
   sectionTable,
   tableRowAtPos,
   textColumnsOf,
+  type SectionTableRef,
   type TypedTable,
 } from '../model/tables'
 import { withoutCatalogueChoice } from '../plan/row-attrs'
@@ -39,7 +40,7 @@ export function tableSuggestions(
     // An attribute edit fills the empty placeholder row
     const row = edit.kind === 'attrs' ? doc.nodeAt(edit.from)!.type.create(edit.attrs) : nodesOf(edit)[0]!
     const guard = edit.kind === 'attrs' ? contentGuard(edit) : nodeGuard(table.pos)
-    const added = { ...base, guard, addedName: rowTexts(table, row)[0] }
+    const added = { ...base, guard, addedName: addedNameOf(table, row) }
     if (isRegistryTable(table)) return [{ ...added, kind: 'row', row: rowView(table, row.attrs) }]
     const view = { before: '', after: rowSummary(table, row), sectionName }
     return [{ ...added, kind: 'addition', view }]
@@ -54,6 +55,12 @@ export function tableSuggestions(
   if (!isRegistryTable(table) || edit.kind !== 'attrs') return [{ ...base, kind: 'text', guard, table }]
   const cells = cellChanges(table, row, edit.attrs)
   return cells ? [{ ...base, ...cells }] : []
+}
+
+/** After "add Pantoprazole 40 mg" and then "no, 20", accepting both would prescribe it twice. */
+function addedNameOf(table: SectionTableRef, row: Node): string {
+  const [name = ''] = rowTexts(table, row)
+  return table.columns[0]?.key === 'drug_name' ? name.replace(/ \d.*/, '') : name
 }
 
 function rowView(table: TypedTable, attrs: NodeAttrs): SuggestedRowView {
