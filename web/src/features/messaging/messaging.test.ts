@@ -13,6 +13,7 @@ it.each([
   ['9100000001', '+91', '+919100000001'],
   ['9000000001', undefined, '9000000001'],
   [undefined, '+91', ''],
+  ['9999999999', '+91', ''],
   ['0123456789', '+225', '+2250123456789'],
 ])('addresses %s with the dial code %s as "%s"', (mobile, ccd, number) => {
   expect(withCountryCode({ mobile, ccd })).toBe(number)

@@ -7,7 +7,8 @@ import { hasOwnDialCode } from '@/features/patient/phone'
  */
 export function withCountryCode({ mobile = '', ccd }: { mobile?: string; ccd?: string }): string {
   const digits = mobile.replace(/\D/g, '')
-  if (!digits) return ''
+  // For a patient without a phone, many front desks enter 9999999999, which is a stranger's
+  if (!digits || /(\d)\1{9}$/.test(digits)) return ''
   const dialCode = ccd?.replace(/\D/g, '')
   if (mobile.trim().startsWith('+') || hasOwnDialCode(mobile, ccd)) return `+${digits}`
   if (!dialCode) return digits
