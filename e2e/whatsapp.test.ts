@@ -58,9 +58,15 @@ it('links the doctor’s phone, keeps the link between starts, and sends from it
       success: false,
       error: expect.stringContaining('WhatsApp refused the message') as string,
     })
-    expect(await program.call('whatsAppMessages')).toEqual([
-      { to: '6561234567@s.whatsapp.net', fileName: 'note.pdf', text: '%PDF' },
-    ])
+    expect(await send(page, '98765 43777')).toEqual({ success: true })
+    await until('both messages', async () => (await program.call('whatsAppMessages')).length === 2)
+    expect(await program.call('whatsAppMessages')).toEqual(
+      ['6561234567', '919876543777'].map((number) => ({
+        to: `${number}@s.whatsapp.net`,
+        fileName: 'note.pdf',
+        text: '%PDF',
+      })),
+    )
 
     await program.call('endWhatsApp', 401)
     await until('the end of the link', async () => (await status(page)) === 'disconnected')

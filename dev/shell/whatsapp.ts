@@ -7,14 +7,18 @@ import { desk } from './desk.ts'
 export { BufferJSON, DisconnectReason, generateMessageIDV2, initAuthCreds, proto } from 'baileys'
 
 const user = { id: '919800000001:7@s.whatsapp.net', name: 'Sample Doctor' }
-/** Numbers with these endings simulate an unknown recipient, a timeout, and a message that WhatsApp refuses. */
+/**
+ * Numbers with these endings simulate an unknown recipient, a timeout, a message that WhatsApp refuses, and a phone
+ * that could not read the message and asks for it later, when the library has forgotten it.
+ */
 const unknownNumber = /000$/
 const unansweredNumber = /999$/
 const refusedNumber = /888$/
+const askingNumber = /777$/
 
 export const fetchLatestWaWebVersion = async () => ({ version: [2, 3000, 0], isLatest: true })
 
-export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
+export function makeWASocket({ auth, getMessage }: Pick<Baileys.SocketConfig, 'auth' | 'getMessage'>) {
   const ev = new EventEmitter()
   const messages = desk.phone?.messages ?? []
   const update = (change: object) => ev.emit('connection.update', change)
@@ -42,11 +46,16 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
       { messageId }: { messageId: string },
     ) {
       const { document, fileName, caption } = message
-      const isRefused = refusedNumber.test(to.split('@')[0]!)
+      const [number = ''] = to.split('@')
+      const isRefused = refusedNumber.test(number)
       // One character per byte, so that a test can turn the text back into the PDF
-      if (!isRefused) messages.push({ to, fileName, caption, text: document.toString('latin1') })
+      const arrive = () => messages.push({ to, fileName, caption, text: document.toString('latin1') })
+      if (askingNumber.test(number))
+        setTimeout(() => void getMessage({ id: messageId }).then((found) => found && arrive()), 100)
+      else if (!isRefused) arrive()
       // As in the library, the answer comes after the message counts as sent
       setTimeout(() => acks.emit(messageId, { attrs: isRefused ? { error: '463' } : {} }), 50)
+      return { message: { documentMessage: { fileName } } }
     },
     waitForMessage: async (id: string) => ((await once(acks, id)) as unknown[])[0],
     logout: async () => hangUp(401),

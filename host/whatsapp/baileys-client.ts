@@ -22,6 +22,11 @@ const silentLogger = {
 
 export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
   const pairing = createSealedFolder(join(userData, 'whatsapp-auth'))
+  /**
+   * A phone that can't decrypt a message asks for it again, and shows "Waiting for this message" until it comes. The
+   * library forgets it after five minutes, but many phones are offline for longer.
+   */
+  const sentMessages = new Map<string, Baileys.proto.IMessage>()
 
   async function openPairing(library: typeof Baileys) {
     let folder = await pairing.open()
@@ -53,6 +58,7 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
       logger: silentLogger,
       syncFullHistory: false,
       markOnlineOnConnect: false,
+      getMessage: async ({ id }) => sentMessages.get(id ?? ''),
     })
     socket.ev.on('creds.update', () => void save())
     socket.ev.on('connection.update', ({ qr, connection, lastDisconnect }) => {
@@ -74,11 +80,12 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
         const messageId = library.generateMessageIDV2(socket.user?.id)
         const answer = socket.waitForMessage<Baileys.BinaryNode>(messageId).catch(() => undefined)
         const document = Buffer.from(data)
-        await socket.sendMessage(
+        const sent = await socket.sendMessage(
           recipient.jid,
           { document, mimetype: 'application/pdf', fileName, ...(caption && { caption }) },
           { messageId },
         )
+        if (sent?.message) sentMessages.set(messageId, sent.message)
         // The message has only left this computer. A restricted account, for one, can't start new chats
         if ((await Promise.race([answer, sleep(answerLimitMs)]))?.attrs['error'])
           throw new Error(
