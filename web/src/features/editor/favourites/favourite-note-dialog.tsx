@@ -47,7 +47,7 @@ export function FavouriteNoteDialog({
             <span className="sr-only">Save this note to favourites for quick access later</span>
             {isTutorial
               ? 'Save any note once, then reuse it as a starting point for future sessions.'
-              : "Give this note a name so it's easy to find in your favourites."}
+              : "Give this note a name so it's easy to find in your favourites. Later changes to this note change the favourite, too."}
           </>
         }
       >
