@@ -39,10 +39,13 @@ const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
   old.sectionKey === item.sectionKey &&
   (old.messageId !== item.messageId || isCompletedBy(old, item))
 
-/** How the rows and lines of a new section begin, up to a number: the dose may be what was corrected. */
+/** "Pan 40 mg Tablet" and "Pan 20 mg Tablet" are the same medicine. */
+export const withoutStrength = (name: string) => name.replace(/ \d\S*( (mg|mcg|µg|g|ml|iu)\b)?/gi, '')
+
+/** How the rows and lines of a new section begin. The dose may be what was corrected. */
 const beginningsOf = ({ view: { section } }: AskAiSuggestion) =>
   [...(section?.table?.rows.map(([name = '']) => name) ?? []), ...(section?.lines ?? [])].map((text) =>
-    text.replace(/ \d.*/, '').split(' ', 3).join(' '),
+    withoutStrength(text).split(' ', 3).join(' '),
   )
 
 /**

@@ -5,6 +5,7 @@ export {
   appearanceOf,
   dismissSuggestionCells,
   dismissSuggestions,
+  withoutStrength,
 } from './engine'
 export { askAiSuggestions, preloadSuggestionCards } from './extension'
 export { scrollToFirstSuggestion } from './focus'

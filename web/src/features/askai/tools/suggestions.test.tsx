@@ -150,9 +150,13 @@ describe('accepting', () => {
 
   it('replaces a new medicine that a later reply suggests in another strength', async () => {
     const note = openNote(prescription({ drug_name: 'A' }))
-    for (const drug_name of ['Pan 40 mg Tablet', 'Pan D 30 mg Capsule', 'Pan 20 mg Tablet'])
+    for (const drug_name of ['Pan 40 mg Tablet', 'Inj. 3% saline', 'Inj. 5% dextrose', 'Pan 20 mg Tablet'])
       await note.editInReply(drug_name, inPayload('add', 'rows/-', { value: { drug_name } }))
-    expect(note.pending().map(({ row }) => row?.title)).toEqual(['Pan D 30 mg Capsule', 'Pan 20 mg Tablet'])
+    expect(note.pending().map(({ row }) => row?.title)).toEqual([
+      'Inj. 3% saline',
+      'Inj. 5% dextrose',
+      'Pan 20 mg Tablet',
+    ])
   })
 
   it('replaces a new row that the same reply suggests again with more cells', async () => {

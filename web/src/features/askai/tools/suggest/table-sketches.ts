@@ -7,7 +7,7 @@ import {
   staleReadingAttrs,
   type NodeAttrs,
 } from '@/features/note/blocks'
-import type { NoteEdit, SuggestedRowView } from '../../suggestions'
+import { withoutStrength, type NoteEdit, type SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
 import {
@@ -60,7 +60,7 @@ export function tableSuggestions(
 /** After "add Pantoprazole 40 mg" and then "no, 20", accepting both would prescribe it twice. */
 function addedNameOf(table: SectionTableRef, row: Node): string {
   const [name = ''] = rowTexts(table, row)
-  return table.columns[0]?.key === 'drug_name' ? name.replace(/ \d.*/, '') : name
+  return table.columns[0]?.key === 'drug_name' ? withoutStrength(name) : name
 }
 
 function rowView(table: TypedTable, attrs: NodeAttrs): SuggestedRowView {
