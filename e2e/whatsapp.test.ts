@@ -54,6 +54,10 @@ it('links the doctor’s phone, keeps the link between starts, and sends from it
       success: false,
       error: 'WhatsApp did not answer. Check the connection and send it again.',
     })
+    await until('the next connection', async () => (await status(page)) === 'connected')
+    await program.call('wakeUp')
+    expect(await status(page)).toBe('disconnected')
+    await until('the connection after a sleep', async () => (await status(page)) === 'connected')
     expect(await send(page, '98765 43888')).toEqual({
       success: false,
       error: expect.stringContaining('WhatsApp refused the message') as string,

@@ -1,5 +1,5 @@
 // Lets the test that started this process inspect and operate the simulated desktop (desk.ts).
-import { app, BrowserWindow } from './electron.ts'
+import { app, BrowserWindow, powerMonitor } from './electron.ts'
 import { desk, type Menu, type MenuItem } from './desk.ts'
 
 interface MenuEntry {
@@ -88,6 +88,7 @@ export const remoteCalls = {
   setMicrophone: (state: typeof desk.microphone) => void (desk.microphone = state),
   /** Emits an application event, such as "activate" or "open-url". */
   emitApp: (event: string, ...args: unknown[]) => void app.emit(event, { preventDefault() {} }, ...args),
+  wakeUp: () => void powerMonitor.emit('resume'),
   /** Shuts the computer down, as Windows does: a program that doesn't hold it is ended without "before-quit". */
   shutDown() {
     let isHeld = false

@@ -59,6 +59,6 @@ export function makeWASocket({ auth, getMessage }: Pick<Baileys.SocketConfig, 'a
     },
     waitForMessage: async (id: string) => ((await once(acks, id)) as unknown[])[0],
     logout: async () => hangUp(401),
-    end: async () => {},
+    end: async () => hangUp(428),
   }
 }

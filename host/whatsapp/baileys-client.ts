@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type * as Baileys from 'baileys'
+import { powerMonitor } from 'electron'
 import { sleep } from '../../common/sleep.ts'
 import type { LinkedDevice, LinkedDeviceClient, LinkedDeviceEvents } from './linked-device.ts'
 import { createSealedFolder, type SealedFolder } from './sealed-folder.ts'
@@ -60,21 +61,30 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
       markOnlineOnConnect: false,
       getMessage: async ({ id }) => sentMessages.get(id ?? ''),
     })
+    // After a sleep, the library can take a minute to notice that the connection is lost
+    const connectAgain = () => {
+      events.closed(false)
+      void socket.end(undefined)
+    }
+    powerMonitor.on('resume', connectAgain)
     socket.ev.on('creds.update', () => void save())
     socket.ev.on('connection.update', ({ qr, connection, lastDisconnect }) => {
       if (qr) events.qrCode(qr)
       if (connection === 'open') events.opened(phoneNumberOf(socket.user?.id))
       if (connection !== 'close') return
+      powerMonitor.off('resume', connectAgain)
       const status = (lastDisconnect?.error as { output?: { statusCode?: number } } | undefined)?.output
         ?.statusCode
       events.closed(status === library.DisconnectReason.loggedOut)
     })
     return {
       async sendPdf(phoneDigits, { data, fileName, caption }) {
-        // After the computer has slept, the library would wait a minute for an answer on the lost connection
         const lookup = socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)
         const found = await Promise.race([lookup, sleep(lookupLimitMs)])
-        if (!found) throw new Error('WhatsApp did not answer. Check the connection and send it again.')
+        if (!found) {
+          connectAgain()
+          throw new Error('WhatsApp did not answer. Check the connection and send it again.')
+        }
         const [recipient] = found
         if (!recipient?.exists) throw new Error('Nobody uses WhatsApp with this number')
         const messageId = library.generateMessageIDV2(socket.user?.id)
