@@ -42,22 +42,29 @@ const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
 /** "Pan 40 mg Tablet" and "Pan 20 mg Tablet" are the same medicine. */
 export const withoutStrength = (name: string) => name.replace(/ \d\S*( (mg|mcg|µg|g|ml|iu)\b)?/gi, '')
 
-/** How the rows and lines of a new section begin. The dose may be what was corrected. */
-const beginningsOf = ({ view: { section } }: AskAiSuggestion) =>
-  [...(section?.table?.rows.map(([name = '']) => name) ?? []), ...(section?.lines ?? [])].map((text) =>
-    withoutStrength(text).split(' ', 3).join(' '),
-  )
+/** How the entries and the paragraphs of a new section begin. The dose may be what was corrected. */
+function beginningsOf({ view: { section } }: AskAiSuggestion) {
+  const begin = (text = '') => withoutStrength(text).split(' ', 3).join(' ')
+  const { lines = [], table } = section ?? {}
+  const isItem = (line: string) => line.startsWith('•')
+  return {
+    entries: [...(table?.rows.map(([name]) => name) ?? []), ...lines.filter(isItem)].map(begin),
+    paragraphs: lines.filter((line) => !isItem(line)).map(begin),
+  }
+}
 
 /**
- * After "write a sick note for 3 days" and then "make it 5", the first version would be offered above the second. More
- * advice under the same title has no line in common with it.
+ * After "write a sick note for 3 days" and then "make it 5", the first version would be offered above the second. A section
+ * that lacks one of the first one's medicines replaces nothing.
  */
-const isVersionOfSection = (old: AskAiSuggestion, item: AskAiSuggestion) =>
-  item.kind === 'section' &&
-  old.kind === 'section' &&
-  old.messageId !== item.messageId &&
-  old.view.section?.title === item.view.section?.title &&
-  beginningsOf(old).some((beginning) => beginningsOf(item).includes(beginning))
+function isVersionOfSection(old: AskAiSuggestion, item: AskAiSuggestion): boolean {
+  if (item.kind !== 'section' || old.kind !== 'section' || old.messageId === item.messageId) return false
+  if (old.view.section?.title !== item.view.section?.title) return false
+  const [first, second] = [beginningsOf(old), beginningsOf(item)]
+  return first.entries.length
+    ? first.entries.every((entry) => second.entries.includes(entry))
+    : first.paragraphs.some((paragraph) => second.paragraphs.includes(paragraph))
+}
 
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when

@@ -177,7 +177,7 @@ describe('accepting', () => {
     expect(note.sections().slice(1)).toMatchObject([{ payload: { interval: 'After 3 days' } }])
   })
 
-  it('replaces a new section by its corrected version, but not by more text under the same title', async () => {
+  it('replaces a new section by its corrected version, but not by one that lacks a part of it', async () => {
     const note = openNote(narrative('a', 'one'))
     const tests = (...names: string[]) => ({
       display_name: 'Tests',
@@ -185,8 +185,18 @@ describe('accepting', () => {
       payload: { rows: names.map((investigation) => ({ investigation })) },
     })
     const replies = [
-      ['## Sick note\nRavi needs rest for 3 days', '## Advice\nRest', tests('CBC 3 part')],
-      ['## Sick note\nRavi needs rest for 5 days', '## Advice\nDrink', tests('CBC 5 part', 'CRP')],
+      [
+        '## Sick note\nRavi needs rest for 3 days',
+        '## Advice\nRest',
+        '## Plan\n- Rest\n- Steam',
+        tests('CBC 3 part'),
+      ],
+      [
+        '## Sick note\nRavi needs rest for 5 days',
+        '## Advice\nDrink',
+        '## Plan\n- Rest',
+        tests('CBC 5 part', 'CRP'),
+      ],
     ]
     for (const [index, values] of replies.entries())
       await note.editInReply(
@@ -199,8 +209,10 @@ describe('accepting', () => {
       )
     expect(note.pending().map(({ view }) => view.after)).toEqual([
       'Advice: Rest',
+      'Plan: • Rest · • Steam',
       'Sick note: Ravi needs rest for 5 days',
       'Advice: Drink',
+      'Plan: • Rest',
       'Tests: CBC 5 part; CRP',
     ])
   })
