@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { app } from 'electron'
+import { app, clipboard } from 'electron'
 import { expect, it, vi } from 'vitest'
 import { Listeners } from '../../common/listeners.ts'
 import { desk } from '../../dev/shell/desk.ts'
@@ -114,4 +114,20 @@ it('exposes the file dialog and the browser with their restrictions', async () =
   for (const url of ['https://a.test/', 'file:///etc/passwd', 'javascript:alert(1)', 'nonsense'])
     say('system:openExternal', url)
   expect(desk.opened).toEqual(['https://a.test/'])
+})
+
+it('a copy fails if another program holds the clipboard all the time', async () => {
+  vi.useFakeTimers()
+  const { channels, say } = testChannels()
+  registerSystemChannels({ channels, mainWindow: { get: () => null }, version: '1.2.3' })
+  const write = vi.spyOn(clipboard, 'write').mockImplementationOnce(() => {})
+  const copied = say('clipboard:write', { text: 'Ravi: 5 mg' })
+  await vi.advanceTimersByTimeAsync(100)
+  await copied
+  expect(desk.clipboard.text).toBe('Ravi: 5 mg')
+  write.mockImplementation(() => {})
+  const failed = expect(say('clipboard:write', { text: 'Meera: 10 mg' })).rejects.toThrow('held')
+  await vi.advanceTimersByTimeAsync(2000)
+  await failed
+  vi.useRealTimers()
 })

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { clipboard, dialog } from 'electron'
+import { sleep } from '../../common/sleep.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { PickedFile } from '../bridge/contract.ts'
 import type { MainWindow } from '../contracts.ts'
@@ -40,14 +41,25 @@ export function registerSystemChannels(options: {
     return canceled || !filePaths.length ? null : Promise.all(filePaths.map(openFile))
   })
 
-  channels.handle('clipboard:write', (_page, content) => {
+  // While another program holds the clipboard, such as a remote desktop, `write` does nothing, without an error: the doctor
+  // would paste what was copied before, perhaps from another patient
+  channels.handle('clipboard:write', async (_page, content) => {
     const { text, html } = content ?? {}
-    if (typeof text === 'string') clipboard.write(html ? { text, html } : { text })
+    if (typeof text !== 'string') return
+    for (let tries = 0; tries < 10; tries++) {
+      clipboard.write(html ? { text, html } : { text })
+      if (withoutBlanks(clipboard.readText()) === withoutBlanks(text)) return
+      await sleep(100)
+    }
+    throw new Error('The clipboard is held by another program')
   })
 
   channels.handle('system:openExternal', (_page, url) => openInBrowser(url))
   channels.answerSync('app:getVersionSync', () => version)
 }
+
+/** The system may change line breaks. */
+const withoutBlanks = (text: string) => text.replaceAll(/\s/g, '')
 
 async function openFile(path: string): Promise<PickedFile> {
   const data = await readFile(path)
