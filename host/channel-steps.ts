@@ -35,7 +35,7 @@ export function channelSteps(options: {
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
     'notification channels': () => modules.notifications.registerChannels(channels),
     'native recordings': () => modules.nativeRecordings.start(channels),
-    'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
+    'system channels': () => registerSystemChannels({ channels, mainWindow, version, platform }),
     'preference channels': () => {
       helperPreferences.register(channels)
       registerSystemAudioPreferences(channels, modules.storeOf('system-audio-prefs'))

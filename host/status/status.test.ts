@@ -97,7 +97,12 @@ it('a notification click opens a window if needed, and shows the result once the
 
 it('exposes the file dialog and the browser with their restrictions', async () => {
   const { channels, say } = testChannels()
-  registerSystemChannels({ channels, mainWindow: { get: () => ({}) as never }, version: '1.2.3' })
+  registerSystemChannels({
+    channels,
+    mainWindow: { get: () => ({}) as never },
+    version: '1.2.3',
+    platform: 'win32',
+  })
   const folder = mkdtempSync(join(tmpdir(), 'host-files-'))
   const paths = ['one.WAV', 'two.m4a', 'three.bin'].map((name) => join(folder, name))
   for (const path of paths) writeFileSync(path, 'abc')
@@ -119,7 +124,7 @@ it('exposes the file dialog and the browser with their restrictions', async () =
 it('a copy fails if another program holds the clipboard all the time', async () => {
   vi.useFakeTimers()
   const { channels, say } = testChannels()
-  registerSystemChannels({ channels, mainWindow: { get: () => null }, version: '1.2.3' })
+  registerSystemChannels({ channels, mainWindow: { get: () => null }, version: '1.2.3', platform: 'win32' })
   const write = vi.spyOn(clipboard, 'write').mockImplementationOnce(() => {})
   const copied = say('clipboard:write', { text: 'Ravi: 5 mg' })
   await vi.advanceTimersByTimeAsync(100)

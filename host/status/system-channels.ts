@@ -5,6 +5,7 @@ import { sleep } from '../../common/sleep.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { PickedFile } from '../bridge/contract.ts'
 import type { MainWindow } from '../contracts.ts'
+import type { Platform } from '../environment.ts'
 import { openInBrowser } from '../window/own-pages.ts'
 
 const filters = {
@@ -28,8 +29,9 @@ export function registerSystemChannels(options: {
   channels: HostChannels
   mainWindow: Pick<MainWindow, 'get'>
   version: string
+  platform: Platform
 }): void {
-  const { channels, mainWindow, version } = options
+  const { channels, mainWindow, version, platform } = options
 
   channels.handle('dialog:open-file', async (_page, wanted) => {
     const window = mainWindow.get()
@@ -41,14 +43,14 @@ export function registerSystemChannels(options: {
     return canceled || !filePaths.length ? null : Promise.all(filePaths.map(openFile))
   })
 
-  // While another program holds the clipboard, such as a remote desktop, `write` does nothing, without an error: the doctor
-  // would paste what was copied before, perhaps from another patient
+  // While another program holds Windows' clipboard, such as a remote desktop, `write` does nothing, without an error: the
+  // doctor would paste what was copied before, perhaps from another patient. macOS may ask the doctor before a read
   channels.handle('clipboard:write', async (_page, content) => {
     const { text, html } = content ?? {}
     if (typeof text !== 'string') return
     for (let tries = 0; tries < 10; tries++) {
       clipboard.write(html ? { text, html } : { text })
-      if (withoutBlanks(clipboard.readText()) === withoutBlanks(text)) return
+      if (platform !== 'win32' || withoutBlanks(clipboard.readText()) === withoutBlanks(text)) return
       await sleep(100)
     }
     throw new Error('The clipboard is held by another program')
