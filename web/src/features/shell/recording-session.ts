@@ -146,11 +146,14 @@ export function endLiveRecording(view?: SessionView): boolean {
   return isLive
 }
 
-/** A visit of the same patient that was looked up during the recording would pass for its notes. */
+/**
+ * A visit of the same patient that was looked up during the recording would pass for its notes. So would the last patient's
+ * if neither session has a patient.
+ */
 function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): void {
-  if (!openSessionId || openSessionId === recordingSessionId()) return
-  const patient = sessionOf(openSessionId)?.patient_details?.oid
+  const open = sessionOf(openSessionId ?? '')
+  if (!open || openSessionId === recordingSessionId()) return
   const page = window.location.href
-  if (patient && patient === recordingSession(useAppStore.getState())?.patient_details?.oid)
+  if (open.patient_details?.oid === recordingSession(useAppStore.getState())?.patient_details?.oid)
     afterTyping(() => window.location.href === page && openNewSessionPage())
 }

@@ -257,17 +257,20 @@ it('handles the keyboard shortcuts', () => {
 })
 
 it.each([
-  ['the key', 'meera', '/new-session'],
-  ['the host', 'meera', '/new-session'],
-  ['the host', 'ravi', '/session'],
+  ['the key', 'meera', 'meera', '/new-session'],
+  ['the host', 'meera', 'meera', '/new-session'],
+  ['the host', 'ravi', 'meera', '/session'],
+  ['the host', null, null, '/new-session'],
 ])(
-  "shows the notes of a recording ended by %s in place of the patient's last visit",
-  (source, oid, after) => {
-    const patient_details = { oid, username: oid, age: 40, biologicalSex: 'O' }
-    store().setSessionV2Content('last', { phase: 'output', patient_details })
+  "shows the notes of a recording ended by %s in place of the patient's last visit (%s, %s)",
+  (source, last, now, after) => {
+    const patient = (oid: string | null) => ({
+      patient_details: oid ? { oid, username: oid, age: 40, biologicalSex: 'O' } : null,
+    })
+    store().setSessionV2Content('last', { phase: 'output', ...patient(last) })
     const { press, command } = openShell('/session?id=last')
     session('recording')
-    store().setSessionV2Content('now', { patient_details: { ...patient_details, oid: 'meera' } })
+    store().setSessionV2Content('now', patient(now))
     if (source === 'the key') press('s')
     else command('onStop')
     expect([store().sessionV2ContentById.now?.phase, path]).toEqual(['processing', after])
