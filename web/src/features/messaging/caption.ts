@@ -14,14 +14,14 @@ export function formatVisitDate(value: string | number): string {
   return date.toLocaleDateString('en-IN', { day: '2-digit', month: 'short', year: 'numeric' })
 }
 
-/** The text under the PDF. Asterisks are WhatsApp's bold markup. */
+/** The text under the PDF. Asterisks are WhatsApp's bold markup, which a blank beside them breaks. */
 export function buildPrescriptionCaption({
   patientName,
   doctorName,
   sessionCreatedAt,
 }: CaptionDetails): string {
   return [
-    patientName ? `Hi *${patientName}*,` : 'Hi,',
+    patientName?.trim() ? `Hi *${patientName.trim()}*,` : 'Hi,',
     'Your *Prescription* is ready. Please find it attached and save it for your records.',
     sessionCreatedAt && `*Visit Date:* ${formatVisitDate(sessionCreatedAt)}`,
     doctorName && `Regards\n${doctorName}`,

@@ -19,7 +19,8 @@ it.each([
   expect(withCountryCode({ mobile, ccd })).toBe(number)
 })
 
-it('omits unknown details from the caption', () => {
+it('omits unknown details and stray blanks from the caption', () => {
+  expect(buildPrescriptionCaption({ patientName: 'Ravi Sample ' })).toMatch(/^Hi \*Ravi Sample\*,/)
   expect(buildPrescriptionCaption({}).split('\n')).toEqual(['Hi,', '', expect.stringMatching(/^Your \*Pres/)])
 })
 
