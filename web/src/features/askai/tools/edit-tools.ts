@@ -42,6 +42,10 @@ import { resolveTargetNote } from './target-note'
 const REPLACED =
   'This replaces an earlier suggestion, which the doctor can no longer accept. Only if the doctor wants both changes, suggest both in one call:'
 
+/** After "add pantoprazole" and then "no, rabeprazole instead", "Accept all" would prescribe both. */
+const STILL_OFFERED =
+  'This earlier suggestion is still on offer. Only if the doctor wants the new one instead, ask them to dismiss it:'
+
 const NOTHING_CHANGES =
   'Nothing was suggested: the note already reads like that, or this cannot be changed here, such as the code of a diagnosis.'
 
@@ -80,10 +84,17 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   const lost = pending.filter(
     (old) => result.superseded?.includes(old.id) && !suggestions.some((item) => includesChange(item, old)),
   )
+  const otherRows = pending.filter(
+    (old) =>
+      !result.superseded?.includes(old.id) &&
+      old.messageId !== target.messageId &&
+      suggestions.some(({ row, sectionKey }) => row && old.row && sectionKey === old.sectionKey),
+  )
   const warnings = [
     ...plan.warnings,
     ...(suggestions.length ? [] : [NOTHING_CHANGES]),
     ...lost.map(({ summary }) => `${REPLACED} ${summary}`),
+    ...otherRows.map(({ summary }) => `${STILL_OFFERED} ${summary}`),
   ]
   return { ...result, ...(warnings.length > 0 && { warnings }) }
 }

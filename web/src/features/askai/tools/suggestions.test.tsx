@@ -159,6 +159,18 @@ describe('accepting', () => {
     ])
   })
 
+  it('tells the agent of an earlier new medicine that "Accept all" would still add', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    const add = (reply: string, drug_name: string) =>
+      note.editInReply(reply, inPayload('add', 'rows/-', { value: { drug_name } }))
+    await add('first', 'X')
+    expect(await add('first', 'Y')).not.toHaveProperty('warnings')
+    const { warnings } = await add('second', 'Z')
+    expect(warnings).toMatchObject(
+      [/dismiss it: .*X/, /dismiss it: .*Y/].map((text) => expect.stringMatching(text)),
+    )
+  })
+
   it('replaces a new row that the same reply suggests again with more cells', async () => {
     const note = openNote(prescription({ drug_name: 'A' }))
     for (const value of [{ drug_name: 'X' }, { drug_name: 'X', duration: '5 days' }])
