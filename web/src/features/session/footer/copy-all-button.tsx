@@ -10,8 +10,13 @@ const COPIED_FOR_MS = 5000
  * Says "Copied" only once the clipboard write has succeeded; otherwise the doctor would paste the previous
  * note.
  */
-export function CopyAllButton(props: { getText: () => string; disabled: boolean; isEdited?: boolean }) {
-  const { getText, disabled, isEdited } = props
+export function CopyAllButton(props: {
+  getText: () => string
+  disabled: boolean
+  isEdited?: boolean
+  onCopied?: () => void
+}) {
+  const { getText, disabled, isEdited, onCopied } = props
   const [isCopied, setIsCopied] = useState(false)
   useTimeout(isCopied, COPIED_FOR_MS, () => setIsCopied(false))
   // A dose that is corrected right after the copy has to be copied again
@@ -27,6 +32,7 @@ export function CopyAllButton(props: { getText: () => string; disabled: boolean;
     try {
       await getPlatform().clipboard.writeText(text)
       setIsCopied(true)
+      onCopied?.()
     } catch (error) {
       console.error('Failed to copy', error)
       toast.error('Could not copy. Please try again.')

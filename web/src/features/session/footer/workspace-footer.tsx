@@ -7,7 +7,7 @@ import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
-import { LeftOutNotice } from '../publish/left-out-notice'
+import { LeftOutNotice, warnOfLeftOut } from '../publish/left-out-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
@@ -58,7 +58,14 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   // Keyed by the tab, so that "Copied" never shows under another note.
   const copyButton = (getText: () => string, disabled: boolean) => ({
     key: `copy:${activeTab}`,
-    element: <CopyAllButton getText={getText} disabled={disabled} isEdited={saveStatus === 'typing'} />,
+    element: (
+      <CopyAllButton
+        getText={getText}
+        disabled={disabled}
+        isEdited={saveStatus === 'typing'}
+        onCopied={() => warnOfLeftOut(sessionId, documentId)}
+      />
+    ),
   })
 
   function textToCopy(): string {

@@ -1,8 +1,28 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { counted } from '@common/counted.ts'
-import { Notice } from '@/core/ui'
+import { Notice, toast } from '@/core/ui'
 import { getPendingSuggestions } from '@/features/askai/suggestions'
 import { getOpenEditor } from '@/features/note'
+
+/** What waits for the doctor's decision. */
+function leftOutOf(state: Parameters<typeof getPendingSuggestions>[0]): string[] {
+  let conflicts = 0
+  state.doc.descendants(({ attrs }) => {
+    if (attrs.pendingConflict) conflicts++
+  })
+  const suggestions = getPendingSuggestions(state).length
+  return [
+    suggestions > 0 && `${counted(suggestions, 'suggestion')} from Ask AI that you have not accepted`,
+    conflicts > 0 && `${counted(conflicts, 'copied lab value')} whose conflict you have not resolved`,
+  ].filter((what) => what !== false)
+}
+
+/** Says for a copied note what the notice below says in a dialog. */
+export function warnOfLeftOut(sessionId: string, documentId: string): void {
+  const editor = getOpenEditor(sessionId, documentId)?.getEditor()
+  for (const what of editor ? leftOutOf(editor.state) : [])
+    toast.warning(`The copied text leaves out ${what}.`)
+}
 
 interface LeftOutNoticeProps {
   sessionId: string
@@ -25,16 +45,7 @@ export function LeftOutNotice({ sessionId, documentId, className }: LeftOutNotic
   )
   const state = useSyncExternalStore(subscribe, () => editor?.state)
   if (!state) return null
-  let conflicts = 0
-  state.doc.descendants(({ attrs }) => {
-    if (attrs.pendingConflict) conflicts++
-  })
-  const suggestions = getPendingSuggestions(state).length
-  const leftOut = [
-    suggestions > 0 && `${counted(suggestions, 'suggestion')} from Ask AI that you have not accepted`,
-    conflicts > 0 && `${counted(conflicts, 'copied lab value')} whose conflict you have not resolved`,
-  ].filter((what) => what !== false)
-  return leftOut.map((what) => (
+  return leftOutOf(state).map((what) => (
     <Notice key={what} tone="warning" title={`This document leaves out ${what}.`} className={className} />
   ))
 }
