@@ -74,6 +74,10 @@ it.each([
     [inPayload('insert_after', 'items/2', { anchor: 'Sore throat', text: '- Headache' }, 3)],
     'insert_after cannot add to these entries.',
   ],
+  [
+    [inPayload('remove', 'items/0', {}, 3), inPayload('remove', 'items/2', {}, 3)],
+    'Op 1: an earlier op has moved this entry.',
+  ],
 ])('refuses %j, and suggests nothing', async (ops, message) => {
   const loose = { type: 'paragraph', content: [{ type: 'text', text: 'Loose' }] }
   const note = openNote(

@@ -17,6 +17,8 @@ interface Working {
   /** Section keys. An index in a path refers to this order. */
   order: string[]
   payloads: Map<string, SectionPayload>
+  /** By section and list, the first entry that a removal or an insertion has moved. */
+  movedFrom: Map<string, number>
 }
 
 const READ_ONLY_SECTION_FIELDS = ['key', 'kind', 'columns']
@@ -27,7 +29,8 @@ export function compilePatchOps(ops: unknown, sections: readonly AgentSection[])
     throw new NoteToolError('invalid_patch', 'ops must be a non-empty array', { reason: 'no ops' })
   if (ops.length > MAX_OPS)
     throw new NoteToolError('invalid_patch', `At most ${MAX_OPS} ops per call`, { reason: 'too many ops' })
-  const working = { sections, order: sections.map(({ key }) => key), payloads: new Map() }
+  const order = sections.map(({ key }) => key)
+  const working = { sections, order, payloads: new Map(), movedFrom: new Map() }
   return ops.map((op, index) => compileOp(working, checkedOp(op, index)))
 }
 
@@ -180,9 +183,22 @@ function compilePayloadOp(
   if (op.op === 'append')
     refuse(op, 'append takes /sections/- for new sections; inside a section use insert_after')
   if (op.op === 'move' || op.op === 'copy') refuse(op, `${op.op} is only allowed on whole sections`)
+  refuseMovedEntry(working, op, section, tokens)
   const payload = applyPayloadPatch(current, tokens, op)
   payloads.set(section, payload)
   return { op: 'replace_body', section, payload }
+}
+
+/** To remove entries 0 and 2, the agent may send 0 and 2, or 0 and 1. The wrong symptom would go. */
+function refuseMovedEntry({ movedFrom }: Working, op: PatchOp, section: string, tokens: string[]): void {
+  const [name, entry, field] = tokens
+  const at = entry === undefined ? NaN : Number(entry)
+  const list = `${section}/${name}`
+  const first = movedFrom.get(list) ?? Infinity
+  const isInsertion = op.op === 'add' && field === undefined
+  if (at >= first && !isInsertion)
+    refuse(op, 'an earlier op has moved this entry. Change the entries of a list from the last to the first')
+  if (field === undefined && op.op !== 'replace' && at < first) movedFrom.set(list, at)
 }
 
 function compileRowOp(
