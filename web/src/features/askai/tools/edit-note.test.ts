@@ -207,6 +207,18 @@ describe('tables', () => {
     expect(note.payload().rows).toMatchObject([{ medication_id: 'a' }, { medication_id: 'b' }])
   })
 
+  it.each([{}, { drug_name: 'A' }])(
+    'keeps the dose when a row is replaced by %j and a duration',
+    async (name) => {
+      const note = openNote(
+        section('a', 'MEDICATION_TABLE', { rows: [{ drug_name: 'A', dosage: '1 tablet' }] }),
+      )
+      await note.edit(inPayload('replace', 'rows/0', { value: { ...name, duration: '5 days' } }))
+      note.accept()
+      expect(note.payload().rows).toEqual([{ drug_name: 'A', dosage: '1 tablet', duration: '5 days' }])
+    },
+  )
+
   it('keeps medicines that were proposed one at a time for an empty table, in their order', async () => {
     const note = openNote(section('Rx', 'MEDICATION_TABLE', {}))
     for (const drug_name of ['A', 'B', 'C'])

@@ -124,8 +124,9 @@ export function acceptsId(
 }
 
 /**
- * All attributes of a row that holds these cells and nothing else. What no column shows, such as a medicine's codes, is
- * taken from `replaced` if that has the same name, or from a row of the same name and id, which is being moved.
+ * All attributes of a row that holds these cells. Its other cells are empty, unless it replaces a row of the same name.
+ * What no column shows, such as a medicine's codes, is taken from that row, or from one of the same name and id, which is
+ * being moved.
  */
 export function rowAttrsFromCells(
   planner: Planner,
@@ -138,11 +139,17 @@ export function rowAttrsFromCells(
   const idAttr = idColumn?.onSelect?.idAttr
   const id = idAttr && cells[idAttr]
   const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? ''
-  const isSame = (row: NodeAttrs) =>
-    cellText(row[nameKey]) === cells[nameKey] && (!id || cellText(row[idAttr]) === id)
+  const isSame = (row: NodeAttrs, name = cells[nameKey]) =>
+    cellText(row[nameKey]) === name && (!id || cellText(row[idAttr]) === id)
   const rows = id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
-  const source = replaced && isSame(replaced) ? replaced : rows.find(isSame)
-  if (source) return withCells(table, sectionKey, cells, source)
+  // For "5 days" the agent may send just that, and accepting it must not empty the dose
+  if (replaced && isSame(replaced, cells[nameKey] ?? cellText(replaced[nameKey])))
+    return withCells(table, sectionKey, cells, replaced)
+  const source = rows.find((row) => isSame(row))
+  if (source) {
+    const emptied = Object.fromEntries(textColumnsOf(table).map(({ key }) => [key, '']))
+    return withCells(table, sectionKey, { ...emptied, ...cells }, source)
+  }
 
   let attrs = defaultRowAttrs(table)
   for (const [key, text] of Object.entries(cells))
@@ -159,11 +166,10 @@ export function rowAttrsFromCells(
   return { ...attrs, ...choice, ...set(pills?.originalValueAttr, cellText(attrs[idColumn.key])) }
 }
 
-/** As if the doctor typed the cells that differ, and emptied those that are not given. */
+/** As if the doctor typed the cells that differ. */
 function withCells(table: TypedTable, sectionKey: string, cells: Cells, row: NodeAttrs): NodeAttrs {
-  const emptied = Object.fromEntries(textColumnsOf(table).map(({ key }) => [key, '']))
   let attrs = row
-  for (const [key, text] of Object.entries({ ...emptied, ...cells })) {
+  for (const [key, text] of Object.entries(cells)) {
     const current = cellTextOf(row, { key, origin: key in row ? 'builtin' : 'custom' })
     if (text !== current) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
   }
