@@ -219,6 +219,28 @@ describe('tables', () => {
     },
   )
 
+  const notes = 'If the fever goes on. Come at once with breathlessness or chest pain.'
+  it.each([
+    ['follow-up', '', { interval: 'After 1 week' }, { interval: 'After 1 week', notes }],
+    [
+      'allergies',
+      'rows/0',
+      { condition: 'Amoxicillin', note: 'x' },
+      { rows: [{ reaction: 'Rash', note: 'x' }] },
+    ],
+    [
+      'current-medication',
+      'items/0',
+      { key: 'A' },
+      { items: [{ key: 'A', value: 'once a day in the morning' }] },
+    ],
+  ])('keeps what a replacement in %s leaves out', async (key, path, value, kept) => {
+    const note = openNote(sample(key))
+    await note.edit({ op: 'replace', path: `/sections/0/payload/${path}`.replace(/\/$/, ''), value })
+    note.accept()
+    expect(note.payload()).toMatchObject(kept)
+  })
+
   it('keeps medicines that were proposed one at a time for an empty table, in their order', async () => {
     const note = openNote(section('Rx', 'MEDICATION_TABLE', {}))
     for (const drug_name of ['A', 'B', 'C'])

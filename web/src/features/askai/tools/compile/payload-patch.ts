@@ -38,6 +38,16 @@ export function replaceOnce(text: unknown, op: PatchOp): string {
   return splice(text, at, op.old.length, op.new)
 }
 
+/**
+ * The agent may send only what changes: without the rest, "come in a week" would delete the warning signs. Another
+ * allergy or diagnosis keeps nothing of the old one.
+ */
+function withOldFields(old: unknown, value: unknown): unknown {
+  if (!isRecord(old) || !isRecord(value)) return value
+  const isSame = ['condition', 'diagnosis'].every((name) => (value[name] ?? old[name]) === old[name])
+  return isSame ? { ...old, ...value } : value
+}
+
 /** Applies an add, replace or remove to a copy of the payload. */
 export function applyPayloadPatch(
   payload: SectionPayload,
@@ -46,7 +56,7 @@ export function applyPayloadPatch(
 ): SectionPayload {
   const key = tokens.at(-1)
   if (key === undefined) {
-    if (op.op === 'replace' && isRecord(op.value)) return op.value
+    if (op.op === 'replace' && isRecord(op.value)) return withOldFields(payload, op.value) as SectionPayload
     refuse(op, 'the whole payload can only be replaced with an object')
   }
   const copy = structuredClone(payload)
@@ -56,7 +66,9 @@ export function applyPayloadPatch(
     const at = key === '-' ? parent.length : parseIndexToken(op, key, 'the array index')
     if (op.op === 'add' && at > parent.length) refuse(op, `index ${at} is past the end of ${op.path}`)
     if (op.op !== 'add' && at >= parent.length) refuse(op, `there is no item ${at} at ${op.path}`)
-    parent.splice(at, op.op === 'add' ? 0 : 1, ...(op.op === 'remove' ? [] : [op.value]))
+    if (op.op === 'replace') parent[at] = withOldFields(parent[at], op.value)
+    else if (op.op === 'add') parent.splice(at, 0, op.value)
+    else parent.splice(at, 1)
     return copy
   }
   if (!isRecord(parent) || (op.op !== 'add' && !Object.hasOwn(parent, key)))
