@@ -119,6 +119,10 @@ it('exposes the file dialog and the browser with their restrictions', async () =
   for (const url of ['https://a.test/', 'file:///etc/passwd', 'javascript:alert(1)', 'nonsense'])
     say('system:openExternal', url)
   expect(desk.opened).toEqual(['https://a.test/'])
+
+  // Other Windows programs would show lines without carriage returns as one
+  await say('clipboard:write', { text: 'Amlodipine 5 mg\n10 days\r\n' })
+  expect(desk.clipboard.text).toBe('Amlodipine 5 mg\r\n10 days\r\n')
 })
 
 it('a copy fails if another program holds the clipboard all the time', async () => {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { clipboard, dialog } from 'electron'
 import { sleep } from '../../common/sleep.ts'
+import { withWindowsLines } from '../../common/windows-lines.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { PickedFile } from '../bridge/contract.ts'
 import type { MainWindow } from '../contracts.ts'
@@ -46,8 +47,9 @@ export function registerSystemChannels(options: {
   // While another program holds Windows' clipboard, such as a remote desktop, `write` does nothing, without an error: the
   // doctor would paste what was copied before, perhaps from another patient. macOS may ask the doctor before a read
   channels.handle('clipboard:write', async (_page, content) => {
-    const { text, html } = content ?? {}
-    if (typeof text !== 'string') return
+    const { html } = content ?? {}
+    if (typeof content?.text !== 'string') return
+    const text = platform === 'win32' ? withWindowsLines(content.text) : content.text
     for (let tries = 0; tries < 10; tries++) {
       clipboard.write(html ? { text, html } : { text })
       if (platform !== 'win32' || withoutBlanks(clipboard.readText()) === withoutBlanks(text)) return

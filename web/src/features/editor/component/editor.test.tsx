@@ -171,6 +171,16 @@ describe('the clipboard', () => {
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
   })
 
+  it('copies lines that Windows programs keep apart', async () => {
+    const agent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (Windows NT 10.0)')
+    onTestFinished(() => agent.mockRestore())
+    const { editor } = await openEditor([
+      sectionOf('NARRATIVE', { markdown: '- Amlodipine 5 mg\n- 10 days' }),
+    ])
+    const { text } = editor.view.serializeForClipboard(editor.state.doc.slice(0))
+    expect(text).toContain('Amlodipine 5 mg\r\n- 10 days')
+  })
+
   it('copies each of the selected cells of a table, and replaces no others with them', async () => {
     const markdown = '| Test | Value |\n| --- | --- |\n| K+ | 5.6 |'
     const { editor, instance } = await openEditor([sectionOf('NARRATIVE', { markdown })])

@@ -3,6 +3,7 @@ import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/
 import { Plugin, Selection, type EditorState } from '@tiptap/pm/state'
 import { CellSelection, isInTable, selectedRect, TableMap } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { withWindowsLines } from '@common/windows-lines.ts'
 import { markdownToCopy } from '@/features/note'
 import { isSetApart, markExponents, surroundWithBlanks } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
@@ -69,7 +70,10 @@ export const markdownClipboard = Extension.create({
           // ProseMirror falls back to its own parser on null, although its types don't say so
           clipboardTextParser: (text, _context, asPlainText) =>
             (asPlainText ? null : parseText(text, editor.schema))!,
-          clipboardTextSerializer: (slice) => markdownToCopy(markdownOf(copiedBlocks(slice, editor.schema))),
+          clipboardTextSerializer(slice) {
+            const text = markdownToCopy(markdownOf(copiedBlocks(slice, editor.schema)))
+            return /windows/i.test(navigator.userAgent) ? withWindowsLines(text) : text
+          },
         },
       }),
     ]
