@@ -17,11 +17,13 @@ function leftOutOf(state: Parameters<typeof getPendingSuggestions>[0]): string[]
   ].filter((what) => what !== false)
 }
 
-/** Says for a copied note what the notice below says in a dialog. */
+/** Says for a copied note what the notice below says in a dialog. It stays, as the doctor goes on to another program. */
 export function warnOfLeftOut(sessionId: string, documentId: string): void {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
-  for (const what of editor ? leftOutOf(editor.state) : [])
-    toast.warning(`The copied text leaves out ${what}.`)
+  const leftOut = editor ? leftOutOf(editor.state).join(', and ') : ''
+  const id = 'copy-leaves-out'
+  if (leftOut) toast.warning(`The copied text leaves out ${leftOut}.`, { id, untilDismissed: true })
+  else toast.dismiss(id)
 }
 
 interface LeftOutNoticeProps {
