@@ -105,6 +105,16 @@ it.each([
   expect(result.current.review === null).toBe(patient_details === null)
 })
 
+it('returns to the reviewed note when another one has opened behind the review', () => {
+  setSession({ documents: [note('n1'), note('n2')] })
+  const views = { notes: new Map(), context: { current: null } }
+  const { result } = renderHook(() => useReviewPublish('s1', views))
+  act(() => result.current.openReviewPublish({ tabId: 'n1', documentId: 'n1', noteType: 'Note' }))
+  act(() => useAppStore.getState().setSessionV2Ui('s1', { selected_tab: 'n2' }))
+  act(() => result.current.closeReview())
+  expect(sessionOf('s1')?.ui.selected_tab).toBe('n1')
+})
+
 it('keeps the page from unloading until it has finished', async () => {
   const mayUnload = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const answers: boolean[] = []

@@ -126,11 +126,19 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     }
   }
 
+  /** If other notes were finished meanwhile, one has opened behind the review, and "Share" would send that one. */
+  function closeReview(): void {
+    const tabId = review?.tabId
+    if (findNote(sessionOf(sessionId), tabId ?? ''))
+      useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: tabId })
+    setReview(null)
+  }
+
   return {
     review,
     openReviewPublish,
     publishActiveNote,
-    closeReview: () => setReview(null),
+    closeReview,
     getPublishStatus: (documentId: string) => statuses[documentId] ?? 'idle',
   }
 }
