@@ -231,9 +231,10 @@ describe('tables', () => {
     [
       'current-medication',
       'items/0',
-      { key: 'A' },
-      { items: [{ key: 'A', value: 'once a day in the morning' }] },
+      { key: 'Amlodipine 10 mg' },
+      { items: [{ key: 'Amlodipine 10 mg', value: 'once a day in the morning' }] },
     ],
+    ['current-medication', 'items/0', { key: 'Aspirin' }, { items: [{ key: 'Aspirin', value: '' }] }],
   ])('keeps what a replacement in %s leaves out', async (key, path, value, kept) => {
     const note = openNote(sample(key))
     await note.edit({ op: 'replace', path: `/sections/0/payload/${path}`.replace(/\/$/, ''), value })

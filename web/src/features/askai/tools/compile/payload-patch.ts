@@ -1,7 +1,9 @@
 // JSON Pointers into a section's payload. They are untrusted, so they resolve own properties only.
 
 import { isRecord } from '@common/is-record.ts'
+import { cellText } from '@/features/note/blocks'
 import type { SectionPayload } from '@/features/note/sections'
+import { withoutStrength } from '../../suggestions'
 import { parseIndexToken, refuse, type PatchOp } from './ops'
 
 export function readPointer(root: unknown, tokens: readonly string[]): unknown {
@@ -40,12 +42,13 @@ export function replaceOnce(text: unknown, op: PatchOp): string {
 
 /**
  * The agent may send only what changes: without the rest, "come in a week" would delete the warning signs. Another
- * allergy or diagnosis keeps nothing of the old one.
+ * medicine, allergy or diagnosis keeps nothing of the old one.
  */
 function withOldFields(old: unknown, value: unknown): unknown {
   if (!isRecord(old) || !isRecord(value)) return value
-  const isSame = ['condition', 'diagnosis'].every((name) => (value[name] ?? old[name]) === old[name])
-  return isSame ? { ...old, ...value } : value
+  const nameIn = (entry: Record<string, unknown>) =>
+    withoutStrength(cellText(entry.condition ?? entry.diagnosis ?? entry.key))
+  return nameIn({ ...old, ...value }) === nameIn(old) ? { ...old, ...value } : value
 }
 
 /** Applies an add, replace or remove to a copy of the payload. */
