@@ -82,7 +82,11 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   const pending = getPendingSuggestions(target.editor.state)
   const result = offer(target, suggestions)
   const lost = pending.filter(
-    (old) => result.superseded?.includes(old.id) && !suggestions.some((item) => includesChange(item, old)),
+    (old) =>
+      result.superseded?.includes(old.id) &&
+      // The version that replaces a new section has all of its rows
+      !(old.kind === 'section' && old.view.section?.table) &&
+      !suggestions.some((item) => includesChange(item, old)),
   )
   const otherRows = pending.filter(
     (old) =>

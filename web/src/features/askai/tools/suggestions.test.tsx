@@ -210,15 +210,17 @@ describe('accepting', () => {
         tests('CBC 5 part', 'CRP'),
       ],
     ]
-    for (const [index, values] of replies.entries())
-      await note.editInReply(
-        `${index}`,
-        ...values.map((value) =>
-          typeof value === 'string'
-            ? { op: 'append', path: '/sections/-', text: value }
-            : { op: 'add', path: '/sections/-', value },
-        ),
+    const reply = (index: number) => {
+      const ops = replies[index]!.map((value) =>
+        typeof value === 'string'
+          ? { op: 'append', path: '/sections/-', text: value }
+          : { op: 'add', path: '/sections/-', value },
       )
+      return note.editInReply(`${index}`, ...ops)
+    }
+    await reply(0)
+    const { warnings } = await reply(1)
+    expect(warnings).toMatchObject([expect.stringContaining('Sick note')])
     expect(note.pending().map(({ view }) => view.after)).toEqual([
       'Advice: Rest',
       'Plan: • Rest · • Steam',
