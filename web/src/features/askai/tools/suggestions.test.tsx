@@ -179,14 +179,19 @@ describe('accepting', () => {
     expect(note.payload().rows).toMatchObject([{ drug_name: 'A' }, { duration: '5 days' }])
   })
 
-  it('replaces a new follow-up that a later reply suggests with another date', async () => {
+  it.each([
+    ['FOLLOW_UP', { interval: 'After 5 days' }, { interval: 'After 3 days' }],
+    ['IP_ADMISSION', { recommended: false }, { recommended: true }],
+  ])('replaces a new %s that a later reply suggests in another way', async (kind, ...payloads) => {
     const note = openNote(narrative('a', 'one'))
-    for (const interval of ['After 5 days', 'After 3 days']) {
-      const value = { display_name: 'Follow-up', kind: 'FOLLOW_UP', payload: { interval } }
-      await note.editInReply(interval, { op: 'add', path: '/sections/-', value })
-    }
+    for (const [reply, payload] of payloads.entries())
+      await note.editInReply(`${reply}`, {
+        op: 'add',
+        path: '/sections/-',
+        value: { display_name: 'New', kind, payload },
+      })
     note.accept()
-    expect(note.sections().slice(1)).toMatchObject([{ payload: { interval: 'After 3 days' } }])
+    expect(note.sections().slice(1)).toMatchObject([{ payload: payloads[1] }])
   })
 
   it('replaces a new section by its corrected version, but not by one that lacks a part of it', async () => {

@@ -1,6 +1,7 @@
 // The third stage of an edit: the planned edits are grouped into what the doctor accepts or dismisses as one.
 
 import type { Node } from '@tiptap/pm/model'
+import { cellText } from '@/features/note/blocks'
 import {
   getPendingSuggestions,
   guardsOverlap,
@@ -144,6 +145,8 @@ function textSuggestion(doc: Node, edit: NoteEdit): SuggestionSketch {
   return { ...base, kind: 'text', guard: contentGuard({ from: $from.before(), to: $from.after() }) }
 }
 
+const SINGLE_KINDS = ['FOLLOW_UP', 'IP_ADMISSION']
+
 function newSectionSuggestion(edit: NoteEdit, verb: 'Add' | 'Copy'): SuggestionSketch {
   const node = nodesOf(edit)[0]!
   const section = sectionPreview({ kind: 'block', node, key: '', index: 0, pos: 0, end: node.nodeSize })
@@ -156,8 +159,8 @@ function newSectionSuggestion(edit: NoteEdit, verb: 'Add' | 'Copy'): SuggestionS
     guard: { from: edit.from, to: edit.from, mode: 'position' },
     view: { before: '', after: sectionLine(section), sectionName: 'note', section },
     summary: `${verb} section "${section.title}"`,
-    // A note has only one follow-up, but there may be more advice
-    ...(node.attrs.kind === 'FOLLOW_UP' && { addedName: 'FOLLOW_UP' }),
+    // A note has only one follow-up or admission, but there may be more advice
+    ...(SINGLE_KINDS.includes(cellText(node.attrs.kind)) && { addedName: cellText(node.attrs.kind) }),
   }
 }
 
