@@ -7,7 +7,7 @@ import { retry } from '../common/retry.ts'
 export function writeFileAtomically(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true })
   const temporary = `${path}.${process.pid}.tmp`
-  rmSync(temporary, { force: true })
+  retrySync(() => rmSync(temporary, { force: true }))
   try {
     const file = openSync(temporary, 'wx', 0o600)
     try {
@@ -16,7 +16,7 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
     } finally {
       closeSync(file)
     }
-    renameWithRetrySync(temporary, path)
+    retrySync(() => renameSync(temporary, path))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -32,14 +32,15 @@ export function renameWithRetry(from: string, to: string): Promise<void> {
   return retry(() => rename(from, to), { attempts, delayMs: [20, 50, 100, 200], shouldRetry: isTransient })
 }
 
-function renameWithRetrySync(from: string, to: string): void {
+/** Waits up to two seconds: after a sign-out that isn't written, the next start would sign the doctor in again. */
+function retrySync(work: () => void): void {
   for (let attempt = 1; ; attempt++) {
     try {
-      renameSync(from, to)
+      work()
       return
     } catch (error) {
       if (attempt === attempts || !isTransient(error)) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10 * attempt)
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 8 * attempt ** 2)
     }
   }
 }

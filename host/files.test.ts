@@ -33,12 +33,16 @@ it('settings are readable only by the user, and a write preserves the other keys
   expect(statSync(join(folder, 'prefs.json')).mode & 0o777).toBe(0o600)
 })
 
-it('settings are saved even if another program briefly locks the file', () => {
+it('settings are saved even if a virus scanner locks the file for a second', () => {
   const store = createSettingsStore(folder, 'prefs')
   const held = (code: string) => () => {
     throw Object.assign(new Error(code), { code })
   }
-  vi.mocked(renameSync).mockImplementationOnce(held('EPERM')).mockImplementationOnce(held('EBUSY'))
+  const unlocked = vi.mocked(renameSync).getMockImplementation()!
+  const until = performance.now() + 1000
+  vi.mocked(renameSync).mockImplementation((...paths) =>
+    performance.now() < until ? held('EPERM')() : unlocked(...paths),
+  )
   store.set('a', 1)
   vi.mocked(renameSync).mockImplementationOnce(held('ENOSPC'))
   expect(() => store.set('a', 2)).toThrow('ENOSPC')
