@@ -219,6 +219,13 @@ describe('tables', () => {
     },
   )
 
+  it("keeps no value when another row takes its place in a table of the doctor's own", async () => {
+    const note = openNote(sample('home-readings'))
+    await note.edit(inPayload('replace', 'rows/0', { value: { day: 'Sunday' } }))
+    note.accept()
+    expect(note.payload().rows).toEqual([{ day: 'Sunday' }, { day: 'Tuesday', temperature: '100.2 °F' }])
+  })
+
   const notes = 'If the fever goes on. Come at once with breathlessness or chest pain.'
   it.each([
     ['follow-up', '', { interval: 'After 1 week' }, { interval: 'After 1 week', notes }],

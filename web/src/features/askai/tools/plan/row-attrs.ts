@@ -138,12 +138,13 @@ export function rowAttrsFromCells(
   const idColumn = table.config.columns.find(({ onSelect }) => onSelect)
   const idAttr = idColumn?.onSelect?.idAttr
   const id = idAttr && cells[idAttr]
-  const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? ''
+  // In a table of the doctor's own, all columns are custom
+  const nameKey = idColumn?.key ?? table.config.columns[0]?.key ?? table.columns[0]?.key ?? ''
   const isSame = (row: NodeAttrs, name = cells[nameKey]) =>
-    cellText(row[nameKey]) === name && (!id || cellText(row[idAttr]) === id)
+    currentText(row, nameKey) === name && (!id || cellText(row[idAttr]) === id)
   const rows = id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
   // For "5 days" the agent may send just that, and accepting it must not empty the dose
-  if (replaced && isSame(replaced, cells[nameKey] ?? cellText(replaced[nameKey])))
+  if (replaced && isSame(replaced, cells[nameKey] ?? currentText(replaced, nameKey)))
     return withCells(table, sectionKey, cells, replaced)
   const source = rows.find((row) => isSame(row))
   if (source) {
@@ -166,12 +167,14 @@ export function rowAttrsFromCells(
   return { ...attrs, ...choice, ...set(pills?.originalValueAttr, cellText(attrs[idColumn.key])) }
 }
 
+const currentText = (row: NodeAttrs, key: string) =>
+  cellTextOf(row, { key, origin: key in row ? 'builtin' : 'custom' })
+
 /** As if the doctor typed the cells that differ. */
 function withCells(table: TypedTable, sectionKey: string, cells: Cells, row: NodeAttrs): NodeAttrs {
   let attrs = row
-  for (const [key, text] of Object.entries(cells)) {
-    const current = cellTextOf(row, { key, origin: key in row ? 'builtin' : 'custom' })
-    if (text !== current) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
-  }
+  for (const [key, text] of Object.entries(cells))
+    if (text !== currentText(row, key))
+      attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
   return attrs
 }
