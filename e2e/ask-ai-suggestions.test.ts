@@ -53,7 +53,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await note.getByRole('group', { name: 'Remove section "Advice"' }).waitFor()
   await note.getByRole('heading', { name: 'Advice' }).waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'Copy all' }).click()
-  await page.getByText('The copied text leaves out 2 suggestions from Ask AI').waitFor()
+  await page.getByText('Ravi Sample: The copied text leaves out 2 suggestions from Ask AI').waitFor()
   await page.getByRole('button', { name: /publish/i }).click()
   await page.getByText('This document leaves out 2 suggestions from Ask AI').waitFor()
   const preview = page.frameLocator('[title="Document preview"]')

@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { counted } from '@common/counted.ts'
+import { namePatientIfElsewhere } from '@/core/store'
 import { Notice, toast } from '@/core/ui'
 import { getPendingSuggestions } from '@/features/askai/suggestions'
 import { getOpenEditor } from '@/features/note'
@@ -22,7 +23,8 @@ export function warnOfLeftOut(sessionId: string, documentId: string): void {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   const leftOut = editor ? leftOutOf(editor.state).join(', and ') : ''
   const id = 'copy-leaves-out'
-  if (leftOut) toast.warning(`The copied text leaves out ${leftOut}.`, { id, untilDismissed: true })
+  const message = namePatientIfElsewhere(sessionId, `The copied text leaves out ${leftOut}.`, true)
+  if (leftOut) toast.warning(message, { id, untilDismissed: true })
   else toast.dismiss(id)
 }
 
