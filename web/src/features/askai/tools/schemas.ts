@@ -67,7 +67,7 @@ const operation = input(
   {
     value: {
       description:
-        'add, replace, test: the value. A new section is {display_name, kind, payload}; a row is {column_key: value}.',
+        'add, replace, test: the value. A new section is {display_name, kind, payload}; a row is {column_key: value}. replace keeps the fields that the value leaves out, unless the name changes; "" empties one.',
     },
     from: string('move, copy: the section to take, e.g. /sections/2.'),
     old: string('str_replace: the exact words to replace, plain text.'),
