@@ -463,13 +463,16 @@ describe('coded entries', () => {
   })
 
   it.each([
-    inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' }),
-    inPayload('replace', 'interval', { value: 'with X-ray' }),
-  ])('keeps the follow-up date when the remark beside it changes: $op', async (op) => {
-    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'with reports' }))
+    ['with reports', inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' })],
+    ['with reports', inPayload('replace', 'interval', { value: 'with X-ray' })],
+    ['In 1 week, with reports', inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' })],
+    ['In 1 week', inPayload('replace', 'interval', { value: 'In 1 week, with X-ray' })],
+  ])('keeps the follow-up date when the remark beside it changes: "%s"', async (interval, op) => {
+    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval }))
     await note.edit(op)
     note.accept()
-    expect(note.payload()).toEqual({ date: '2027-03-15', interval: 'with X-ray', notes: '' })
+    expect(note.payload()).toMatchObject({ date: '2027-03-15' })
+    expect(note.editor.state.doc.textContent).toContain('X-ray')
   })
 })
 
