@@ -54,12 +54,16 @@ it('records one session for the right patient with their context, however a reco
     'the button, with context': async (name) => {
       await prepare(name)
       await startButton.dblclick()
-      // Pressed again just as "End session" takes its place
+      // Pressed again just as "End session" takes its place, which a slow computer takes a second to show
       await page.waitForFunction(() => {
         const end = [...document.querySelectorAll('button')].find((one) => one.innerText === 'End session')
         end?.click()
+        const shownAt = performance.now() + (end ? 1100 : 0)
+        while (performance.now() < shownAt);
         return end
       })
+      await press('End session')
+      await page.getByRole('timer').getByText('00:03').waitFor()
     },
     'the keyboard, with context': (name) => prepare(name).then(() => page.keyboard.press('Alt+s')),
     'the menu, with context': (name) =>

@@ -192,7 +192,10 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
   if (getAppointmentIdForSession(sessionId) !== store.queueRecordingAppointmentId)
     store.setQueueRecordingAppointmentId(null)
   markAsRecording(sessionId)
-  startedAt = performance.now()
+  const noteStart = () => void (startedAt = performance.now())
+  noteStart()
+  // A slow computer shows it later. A hidden page would wait with the frame.
+  if (!document.hidden) requestAnimationFrame(() => setTimeout(noteStart))
 }
 
 function markAsRecording(sessionId: string): void {
