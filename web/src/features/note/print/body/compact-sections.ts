@@ -95,7 +95,11 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
     if (element.matches('.print-gap')) addLine('')
     const lines = isList && text && !isClosed ? [flattenText(element)] : linesOf(element)
+    // Where lines share a paragraph, as in pasted and generated text, the next paragraph is another group
+    const isGroup = !isList && lines.length > 1
+    if (isGroup) addLine('')
     lines.forEach(addLine)
+    if (isGroup) addLine('')
     if (isList) isClosed = true
     return true
   }

@@ -173,7 +173,12 @@ describe('the compact layout', () => {
     ['LIST', '<ul><li>Stop aspirin</li><li>Insulin 10 units</li></ul>', 'Stop aspirin; Insulin 10 units'],
     ['LIST', '<ul><li>Take rest.</li><li>Drink water.</li></ul>', 'Take rest. Drink water.'],
     ['LIST', '<ul><li>Knee bends\nNot stairs</li></ul>', 'Knee bends; Not stairs'],
-    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days; Hb <b>9'],
+    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days | Hb <b>9'],
+    [
+      'NARRATIVE',
+      '<p>Stop:<br>Aspirin<br>Iron</p><p>Metformin<br>Zinc</p><p>Rest</p>',
+      'Stop: Aspirin; Iron | Metformin; Zinc | Rest',
+    ],
     [
       'NARRATIVE',
       '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid:</p><ul><li>salt</li></ul></div>',
