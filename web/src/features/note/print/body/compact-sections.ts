@@ -34,6 +34,14 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
+/** In a field's value too, what follows "Stop: aspirin" on a line of its own would seem to be stopped. */
+const LINE_BELOW_LABEL = /:\s+\S.*\n\s*(?!.*:\s)\S/
+
+function hasLineBelowLabel(value: Element): boolean {
+  const paragraphs = all(value, 'p')
+  return LINE_BELOW_LABEL.test((paragraphs.length ? paragraphs : [value]).map(textWithBreaks).join('\n'))
+}
+
 /** The typed lines of a paragraph, or the items of a list. */
 function linesOf(element: Element): string[] {
   if (element.matches('ul, ol')) return [...element.children].map(flattenText)
@@ -60,6 +68,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
   if (all(section, 'p').some(needsItsLines)) return null
+  if (all(section, '.print-field > bdi, .kv-item > :last-child').some(hasLineBelowLabel)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))

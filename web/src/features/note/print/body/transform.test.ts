@@ -233,6 +233,16 @@ describe('the compact layout', () => {
       '<div class="kv-item"><input value="USG"><div><p>The kidneys have normal differentiation with no</p><p>calculus.</p></div></div>',
       'p + p',
     ],
+    [
+      'KEY_VALUE',
+      '<div class="kv-item"><input value="Changes"><div><p>Stop: aspirin</p><p>Zinc</p></div></div>',
+      'p + p',
+    ],
+    [
+      'FOLLOW_UP',
+      '<div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value">Stop:\nAspirin\n\nZinc</div></div>',
+      '.print-field',
+    ],
     ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],
     [
       'FOLLOW_UP',
