@@ -125,6 +125,33 @@ it('settles one suggestion with each gesture, and leaves the caret where the doc
   await note.getByText('Influenza').waitFor({ state: 'detached' })
 })
 
+it('writes a letter in a new note while the doctor types on in another', async () => {
+  const { page, agent, askAi } = await openAppWithAssistant()
+  const { note } = workspaceOf(page)
+  await askAi.open()
+  agent.replyWith(async (turn) => {
+    await note.getByText('No breathlessness').click()
+    await page.keyboard.type('Smokes')
+    const { document_id } = (await turn.callTool('create_blank_note')).structuredContent
+    const { version } = (await turn.callTool('read_note', { document_id })).structuredContent
+    const text = '## Referral\n\nDear colleague'
+    const ops = [
+      { op: 'test', path: '/version', value: version },
+      { op: 'append', path: '/sections/-', text },
+    ]
+    await turn.callTool('edit_note', { document_id, ops })
+    turn.say('The letter is ready.')
+  })
+  await askAi.ask('Write a referral letter')
+  // Less than the pause after which the new note's tab opens
+  await askAi.panel.getByText('The letter is ready.').waitFor({ timeout: 8000 })
+  await page.keyboard.type(' daily')
+  await note.getByText('Smokes daily').waitFor()
+
+  await askAi.composer.click()
+  await note.getByText('Dear colleague').waitFor()
+})
+
 it('accepts a value that is suggested in a narrow column', async () => {
   const { page, agent, askAi } = await openAppWithAssistant()
   const { press, tab, note } = workspaceOf(page)

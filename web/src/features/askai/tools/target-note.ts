@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { sleep } from '@common/sleep.ts'
 import { useAppStore } from '@/core/store'
-import { afterTyping, pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/ui'
 import { fixedTabForDocument, getOpenEditor } from '@/features/note'
 import { NoteToolError } from '../suggestions'
 import { isBeingGenerated, noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'
@@ -35,10 +35,9 @@ export async function resolveTargetNote(
     const message = 'The open tab is not a note. Pass a document_id from the notes list in read_note.'
     throw new NoteToolError('no_active_document', message, data)
   }
-  if (documentId !== selectedTabOf(sessionId)) {
-    await new Promise<void>(afterTyping)
-    if (!signal.aborted) useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
-  }
+  // Its tab waits until the doctor stops typing, while the note itself loads at once
+  if (documentId !== selectedTabOf(sessionId))
+    useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
 
   await pointerRest()
   const deadline = Date.now() + EDITOR_WAIT_MS

@@ -143,7 +143,8 @@ export function createTabsController(sessionId: string) {
     const { activeTab: wanted = activeTab } = change
     if (wanted === activeTab || !isTypingInTab()) return update(change)
     waitingTab = wanted
-    update({ ...change, activeTab })
+    // It loads in the background, so that Ask AI can write in it while the doctor types on
+    update({ ...change, activeTab, mountedDocIds: [...new Set([...state().mountedDocIds, wanted])] })
     afterTyping(() => {
       if (waitingTab && state().activeTab === activeTab) setActiveTab(waitingTab)
       waitingTab = null
