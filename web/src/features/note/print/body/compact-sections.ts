@@ -34,6 +34,9 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
+/** As in "Stop: aspirin", "Stop - aspirin" or "Stop => aspirin". */
+const LABEL = /(:|\s([-–—→]|[-=]+>))\s/
+
 /** In a field's value too, what follows "Stop: aspirin" on a line of its own would seem to be stopped. */
 const LINE_BELOW_LABEL = /:\s+\S.*\n\s*(?!.*:\s)\S/
 
@@ -84,7 +87,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (text && !isClosed) text.detail = joinLines([text.detail, line])
     else entries.push((text = { detail: line }))
     statement = statement.endsWith(',') ? statement + line : line
-    isClosed = statement.includes(': ') && !statement.endsWith(',')
+    isClosed = LABEL.test(statement) && !statement.endsWith(',')
   }
 
   function read(element: Element): boolean {
