@@ -40,6 +40,13 @@ it('encrypts files, including those of earlier versions, and makes them readable
   expect(statSync(folder()).mode & 0o077).toBe(0)
 })
 
+it('treats a file that a power cut has filled with zeros as missing', async () => {
+  mkdirSync(folder())
+  writeFileSync(join(folder(), 'creds.json'), Buffer.alloc(100))
+  const files = await createSealedFolder(folder()).open()
+  expect(await files.read('creds')).toBeNull()
+})
+
 it('waits for a locked file instead of treating it as missing', async () => {
   const files = await createSealedFolder(folder()).open()
   const held = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' })

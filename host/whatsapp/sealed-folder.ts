@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { parseJson } from '../../common/parse-json.ts'
 import { retry } from '../../common/retry.ts'
 import { SerialQueue } from '../../common/serial-queue.ts'
 import { renameWithRetry } from '../atomic-file.ts'
@@ -9,7 +10,8 @@ import { sealedText } from '../sealed-text.ts'
 export interface SealedFolder {
   exists(name: string): boolean
   /**
-   * Null if the file is missing, or was encrypted by another user or machine. Rejects if it is temporarily unreadable.
+   * Null if the file is missing, damaged, or was encrypted by another user or machine. Rejects if it is temporarily
+   * unreadable.
    */
   read(name: string): Promise<string | null>
   write(files: Record<string, string | null>): Promise<void>
@@ -33,8 +35,13 @@ export function createSealedFolder(folder: string) {
     await chmod(folder, 0o700)
     for (const file of await readdir(folder)) {
       const path = join(folder, file)
-      if (!file.endsWith('.json')) await rm(path, { recursive: true })
-      else if (!isSealed(await readFile(path, 'utf8'))) await replace(path, await readFile(path, 'utf8'))
+      if (!file.endsWith('.json')) {
+        await rm(path, { recursive: true })
+        continue
+      }
+      const text = await readFile(path, 'utf8')
+      // A power cut can leave a file of zeros. Encrypted as well, it would prevent every new link.
+      if (!isSealed(text) && parseJson(text)) await replace(path, text)
     }
     return {
       exists: (name) => existsSync(pathOf(name)),
@@ -73,7 +80,7 @@ async function readSealed(path: string): Promise<string | null> {
   if (!existsSync(path)) return null
   const sealed = await withRetry(() => readFile(path, 'utf8'))
   try {
-    return sealedText.open(sealed)
+    return sealedText.open(sealed) || null
   } catch {
     return null
   }
