@@ -3,6 +3,7 @@ import {
   isUnsaved,
   type DocumentLoadStatus,
   type DocumentSaveStatus,
+  type SessionContent,
   type SessionDocument,
 } from '@/core/store'
 import { toEpochSeconds } from '@common/service-time.ts'
@@ -63,4 +64,19 @@ export function noteStateOf(
     publishedAt: toEpochSeconds(publishedAtOf(webhook)),
     isPrintable: hasContent && isPublished,
   }
+}
+
+/**
+ * The names of the visit's notes that are still to be published: after a letter in a tab of its own, the prescription is
+ * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference.
+ */
+export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
+  const stateOf = (note: SessionDocument) =>
+    noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined)
+  const written = documents.filter((note) => stateOf(note).hasContent)
+  const generated = written.filter(({ document_type }) => document_type === 'custom')
+  return (generated.length > 0 ? generated : written)
+    .filter((note) => !stateOf(note).isPublished)
+    .map(({ document_name }) => document_name)
+    .join(', ')
 }

@@ -2,12 +2,12 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { useAppStore, type SessionDocument } from '@/core/store'
-import { note } from '../session.testing'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { note, setSession } from '../session.testing'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
-import { noteStateOf } from './footer-config'
+import { noteStateOf, unpublishedNotesOf } from './footer-config'
 import { PrintModePopover } from './print-mode-popover'
 import { SessionFooter } from './session-footer'
 import { WorkspaceFooter } from './workspace-footer'
@@ -33,6 +33,17 @@ it.each([
   [{ content: '' }, 'typing', { hasContent: true }],
 ] as const)('the note %j in the state %s is %j', (fields, saveStatus, expected) => {
   expect(noteStateOf(note('n1', fields), saveStatus, 'ready')).toMatchObject(expected)
+})
+
+it.each([
+  ['typed', 'notes', 'Prescription'],
+  ['beside a generated one', 'custom', ''],
+] as const)('names an unpublished note when a visit ends: %s', (_, document_type, names) => {
+  const letter = note('Letter', { ...published, content: 'Fit', document_type })
+  setSession({
+    documents: [note('Prescription', { content: 'Warfarin 5 mg' }), letter, note('Note 3', { content: '' })],
+  })
+  expect(unpublishedNotesOf(sessionOf('s1')!)).toBe(names)
 })
 
 it.each([

@@ -16,7 +16,7 @@ import { useNewestNote } from '../workspace/newest-note'
 import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
-import { noteStateOf, type FooterConfig, type NoteState } from './footer-config'
+import { noteStateOf, unpublishedNotesOf, type FooterConfig, type NoteState } from './footer-config'
 import { PrintModePopover } from './print-mode-popover'
 import { SessionFooter } from './session-footer'
 import { useEndVisitState } from './use-end-visit-state'
@@ -40,17 +40,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isTemplateNote = useIsTemplateNote(sessionId, documentId)
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
-  // After a letter in a tab of its own, the prescription is easily forgotten
-  const unpublished = useSession(sessionId, (session) =>
-    session?.documents
-      .filter((other) => {
-        const status = session.ui.save_status_by_doc[other.document_id] ?? 'idle'
-        const { hasContent, isPublished } = noteStateOf(other, status, undefined)
-        return other.document_type === 'custom' && hasContent && !isPublished
-      })
-      .map(({ document_name }) => document_name)
-      .join(', '),
-  )
+  const unpublished = useSession(sessionId, (session) => session && unpublishedNotesOf(session))
   const publishing = useReviewPublish(sessionId, views)
   useNewestNote(sessionId, activeTab, note && !isGenerating ? documentId : '')
   const share = useWhatsAppShare()
