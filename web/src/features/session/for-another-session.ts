@@ -172,6 +172,8 @@ export const forAnyPatient = (note: JSONContent): JSONContent =>
       followUpDateRow: recountedFollowUp,
       vitalRow: (row) => withAttrs(row, { value: '', notes: '' }),
       labResultRow: (row) => withAttrs(row, noReading),
+      // "Consent taken" was ticked for the other patient
+      taskItem: (item) => withAttrs(item, { checked: false }),
       labInvestigationRow: (row) =>
         withAttrs(row, {
           test_on: withoutDate(row.attrs?.test_on),

@@ -54,12 +54,13 @@ it.each([
     expect(text).toMatch(expected)
 })
 
-it("keeps no dates of another patient's appointments and tests in a favourite note", () => {
+it("keeps no ticks, and no dates of another patient's appointments and tests, in a favourite note", () => {
   const followUp = sectionOf('FOLLOW_UP', { date: '2127-01-15', notes: 'With reports' })
   const rows = [{ investigation: 'Creatinine', test_on: 'In 3 days', repeat_on: '15 Jan 2127' }]
-  const content = [followUp, sectionOf('LAB_INVESTIGATIONS', { rows })]
+  const checklist = sectionOf('NARRATIVE', { markdown: '- [x] Consent taken' })
+  const content = [checklist, followUp, sectionOf('LAB_INVESTIGATIONS', { rows })]
   const copied = blocksToMarkdown(forAnyPatient({ type: 'doc', content }).content)
-  expect(copied).toMatch(/^(?!.*15 Jan).*With reports.*In 3 days/s)
+  expect(copied).toMatch(/^(?!.*15 Jan).*\[ \] Consent taken.*With reports.*In 3 days/s)
 })
 
 it('keeps a copy whose write failed as unsaved, until a retry succeeds', async () => {
