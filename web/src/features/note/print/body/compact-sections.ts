@@ -82,7 +82,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   let statement = ''
 
   function addLine(line: string): void {
-    if (!line && !text?.detail.endsWith(':')) isClosed = true
+    if (!line && !/[:,]$/.test(text?.detail ?? '')) isClosed = true
     if (!line) return
     if (text && !isClosed) text.detail = joinLines([text.detail, line])
     else entries.push((text = { detail: line }))

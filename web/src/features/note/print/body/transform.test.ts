@@ -195,6 +195,7 @@ describe('the compact layout', () => {
       'Stop: Aspirin; Zinc | Metformin | Rest',
     ],
     ['NARRATIVE', '<p>Stop: aspirin,<br>zinc</p><p>Rest</p>', 'Stop: aspirin, zinc | Rest'],
+    ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc<br>Start iron</p>', 'Stop aspirin, zinc; Start iron'],
     ['NARRATIVE', '<p>Stop - aspirin</p><p>Zinc</p>', 'Stop - aspirin | Zinc'],
     ['LIST', '<ul><li><p>Avoid: ice</p></li><li><p>Steam</p></li></ul>', 'Avoid: ice | Steam'],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
