@@ -33,11 +33,10 @@ export function renameWithRetry(from: string, to: string): Promise<void> {
 }
 
 /** Waits up to two seconds: after a sign-out that isn't written, the next start would sign the doctor in again. */
-function retrySync(work: () => void): void {
+export function retrySync<T>(work: () => T): T {
   for (let attempt = 1; ; attempt++) {
     try {
-      work()
-      return
+      return work()
     } catch (error) {
       if (attempt === attempts || !isTransient(error)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 8 * attempt ** 2)

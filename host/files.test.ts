@@ -9,7 +9,7 @@ import { silentReporting } from './testing.ts'
 
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
-  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+  return { ...fs, readFileSync: vi.fn(fs.readFileSync), renameSync: vi.fn(fs.renameSync) }
 })
 
 let folder: string
@@ -46,6 +46,7 @@ it('settings are saved even if a virus scanner locks the file for a second', () 
   store.set('a', 1)
   vi.mocked(renameSync).mockImplementationOnce(held('ENOSPC'))
   expect(() => store.set('a', 2)).toThrow('ENOSPC')
+  vi.mocked(readFileSync).mockImplementationOnce(held('EBUSY'))
   expect([store.get('a'), readdirSync(folder)]).toEqual([1, ['prefs.json']])
 })
 

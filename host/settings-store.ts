@@ -2,7 +2,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../common/is-record.ts'
 import { parseJson } from '../common/parse-json.ts'
-import { writeFileAtomically } from './atomic-file.ts'
+import { retrySync, writeFileAtomically } from './atomic-file.ts'
 import type { SettingsStore } from './contracts.ts'
 
 /** The store that holds the tokens, the blob-store key and the notification and push entries. */
@@ -15,7 +15,7 @@ export function createSettingsStore(folder: string, name: string): SettingsStore
   function read(): Record<string, unknown> {
     let text: string
     try {
-      text = readFileSync(path, 'utf8')
+      text = retrySync(() => readFileSync(path, 'utf8'))
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       throw error
