@@ -1,3 +1,4 @@
+import { pointerRest } from './pointer-rest'
 import { isInTextField } from './text-field'
 
 /** Whoever types while the patient talks pauses to listen, and goes on without looking. */
@@ -27,7 +28,8 @@ export function afterTyping(act: () => void): void {
   const check = () => {
     clearTimeout(timer)
     field.removeEventListener('blur', onBlur)
-    afterTyping(act)
+    // The press that leaves the field is on its way to a button, such as "Publish", which must not act on what comes next
+    void pointerRest().then(() => afterTyping(act))
   }
   // The focus may just be moving on to the next cell of a table
   const onBlur = () => setTimeout(check)

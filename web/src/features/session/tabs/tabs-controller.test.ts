@@ -91,7 +91,7 @@ it.each([
   expect(tabs.state().tabs.some(({ loading }) => loading)).toBe(false)
 })
 
-it('changes the tab under a typing doctor only once they pause or leave', () => {
+it('changes the tab under a typing doctor only once they pause or leave', async () => {
   vi.useFakeTimers()
   document.body.innerHTML = '<div role="tabpanel"><textarea></textarea><input></div><input>'
   onTestFinished(() => {
@@ -108,25 +108,29 @@ it('changes the tab under a typing doctor only once they pause or leave', () => 
   tabs.setActiveTab('context')
   typeInto(cell!)
   setSession({ phase: 'output', documents: [generated('done', 'success')] })
-  vi.advanceTimersByTime(9000)
+  await vi.advanceTimersByTimeAsync(9000)
   typeInto(nextCell!)
-  vi.advanceTimersByTime(9000)
+  await vi.advanceTimersByTimeAsync(9000)
   expect(tabs.active()).toEqual(['context', 'context'])
-  vi.advanceTimersByTime(1000)
+  await vi.advanceTimersByTimeAsync(1000)
   expect(tabs.active()).toEqual(['done', 'done'])
 
   typeInto(cell!)
   const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
   tabs.handleStreamFinished(streamId, true, 'n1')
   expect(tabs.active()).toEqual(['done', 'done'])
-  typeInto(elsewhere!)
-  vi.advanceTimersByTime(0)
+  // The button that they press is meant for the note on screen
+  document.dispatchEvent(new MouseEvent('mousedown'))
+  elsewhere!.focus()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(tabs.active()).toEqual(['done', 'done'])
+  await vi.advanceTimersByTimeAsync(500)
   expect(tabs.active()).toEqual(['n1', 'n1'])
 
   typeInto(cell!)
   tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
   tabs.setActiveTab('transcript')
-  vi.advanceTimersByTime(10_000)
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(tabs.active()).toEqual(['transcript', 'transcript'])
 })
 
