@@ -31,26 +31,31 @@ export async function toggleLibraryMembership({ id, title }: TemplateListEntry):
     return toast.error('At least one template must be in your library. Add another before removing this one.')
   const removed = await updateMyTemplates(libraryWithout(id))
   if (!removed.ok) return toast.error(removed.message)
-  removeFromDefaultOutputs(id, removed.data)
-  toast.success('Template removed from My Library.')
+  toast.success('Template removed from My Library.', removeFromDefaultOutputs(id, removed.data))
 }
 
 export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: QueryClient): Promise<void> {
   if (!id) return
   const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
   if (!response.ok) return toast.error(GENERIC_ERROR)
-  toast.success(response.msg || 'Template deleted successfully')
   showLibraryChange((library) => library.filter((entry) => entry.id !== id))
-  removeFromDefaultOutputs(id, currentLibrary())
+  toast.success(
+    response.msg || 'Template deleted successfully',
+    removeFromDefaultOutputs(id, currentLibrary()),
+  )
   await refreshTemplates(queries, (list) => list.filter((entry) => entry.id !== id))
 }
 
-/** Keeps the default output templates inside the library. Only the store's copy changes. */
-function removeFromDefaultOutputs(id: string, library: MyTemplateEntry[]): void {
+/**
+ * Keeps the default output templates inside the library. Only the store's copy changes. Returns what to add to the
+ * message: who has switched off the original of an own copy may expect that copy.
+ */
+function removeFromDefaultOutputs(id: string, library: MyTemplateEntry[]): { description?: string } {
   const { userLevelPreferences, setUserLevelPreferences } = useAppStore.getState()
   const kept = userLevelPreferences.output_format_template.filter((entry) => entry.id !== id)
   setUserLevelPreferences({
     ...userLevelPreferences,
     output_format_template: kept.length ? kept : library.slice(0, 1),
   })
+  return kept.length || !library[0] ? {} : { description: `New sessions now use “${library[0].name}”.` }
 }
