@@ -47,7 +47,7 @@ it('moves the default output to the next template and back, and refuses to empty
     await waitFor(() => expect(app.toasts).toHaveLength(index + 1))
   }
   expect(app.toasts.at(-1)).toMatch(/^At least one template/)
-  const { toast } = await import('@/core/ui')
+  const { toast } = await import('sonner')
   const description = 'New sessions now use “SOAP Note”.'
   expect(toast.success).toHaveBeenCalledWith(expect.any(String), { description })
   const defaultOutput = () => app.state().userLevelPreferences.output_format_template[0]?.name
