@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { cancelAgentRun, startAgentRun } from '@/features/note'
 import { editNote, readNote, removeSection } from '.'
@@ -182,11 +183,14 @@ describe('the target note', () => {
     await expect(edit({ document_id })).rejects.toMatchObject({ code: 'note_busy' })
   })
 
-  it("switches to the note's tab, and stops waiting for its editor on abort", async () => {
+  it("switches to the note's tab once the mouse rests, and stops waiting for its editor on abort", async () => {
     openNote()
     useAppStore.getState().addSessionV2Document(SESSION, storedDocument('closed'))
     const call = new AbortController()
+    document.dispatchEvent(new MouseEvent('mousedown'))
     const result = edit({ document_id: 'closed' }, call.signal)
+    await sleep(100)
+    expect(sessionOf(SESSION)?.ui.selected_tab).toBe(NOTE)
     await expect.poll(() => sessionOf(SESSION)?.ui.selected_tab).toBe('closed')
     call.abort()
     await expect(result).rejects.toThrow('That note is not open in the editor.')

@@ -35,11 +35,12 @@ export async function resolveTargetNote(
     const message = 'The open tab is not a note. Pass a document_id from the notes list in read_note.'
     throw new NoteToolError('no_active_document', message, data)
   }
+  // Also before the tab changes: a press on "Review & publish" is meant for the note on screen
+  await pointerRest()
   // Its tab waits until the doctor stops typing, while the note itself loads at once
-  if (documentId !== selectedTabOf(sessionId))
+  if (documentId !== selectedTabOf(sessionId) && !signal.aborted)
     useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
 
-  await pointerRest()
   const deadline = Date.now() + EDITOR_WAIT_MS
   while (!openEditorOf(sessionId, documentId) && !signal.aborted && Date.now() < deadline)
     await sleep(POLL_MS, signal).catch(() => {})
