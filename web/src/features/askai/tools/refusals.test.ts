@@ -2,6 +2,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { cancelAgentRun, startAgentRun } from '@/features/note'
+import { preloadSuggestionCards } from '../suggestions'
 import { editNote, readNote, removeSection } from '.'
 import type { EditNoteInput } from './base-versions'
 import { noteVersion } from './model/agent-sections'
@@ -187,6 +188,7 @@ describe('the target note', () => {
     openNote()
     useAppStore.getState().addSessionV2Document(SESSION, storedDocument('closed'))
     const call = new AbortController()
+    await preloadSuggestionCards()
     document.dispatchEvent(new MouseEvent('mousedown'))
     const result = edit({ document_id: 'closed' }, call.signal)
     await sleep(100)
