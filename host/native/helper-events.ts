@@ -105,21 +105,22 @@ export function createHelperEvents(options: HelperEventsOptions) {
     if (!scribe.recordingRunning) waitsForCall = null
   })
 
-  let release: NodeJS.Timeout | undefined
+  /** Runs while a recording's call has released the microphone, perhaps only for a moment. */
+  let releaseTimer: NodeJS.Timeout | undefined
 
   function onMicrophoneUsage(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
-    if (isInUse !== null) clearTimeout(release)
+    if (isInUse !== null) clearTimeout(releaseTimer)
     if (isInUse === false && scribe.recordingRunning)
-      release = setTimeout(microphoneUsageChanged, releasedMs, sourceEvent, rawIsInUse)
-    else microphoneUsageChanged(sourceEvent, rawIsInUse)
+      releaseTimer = setTimeout(applyMicrophoneUsage, releasedMs, sourceEvent, rawIsInUse)
+    else applyMicrophoneUsage(sourceEvent, rawIsInUse)
   }
 
   /**
    * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
    * call may still be open while the next patient is recorded, and doesn't end that recording.
    */
-  function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
+  function applyMicrophoneUsage(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
     const { processingStatus, sessionId } = scribe.hostScribeStatus
     const isLastPatientsCall = callSessionId !== '' && callSessionId !== sessionId
