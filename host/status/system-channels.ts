@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { clipboard, dialog } from 'electron'
-import { sleep } from '../../common/sleep.ts'
+import { retry } from '../../common/retry.ts'
 import { withWindowsLines } from '../../common/windows-lines.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { PickedFile } from '../bridge/contract.ts'
@@ -50,12 +50,12 @@ export function registerSystemChannels(options: {
     const { html } = content ?? {}
     if (typeof content?.text !== 'string') return
     const text = platform === 'win32' ? withWindowsLines(content.text) : content.text
-    for (let tries = 0; tries < 10; tries++) {
+    const write = async () => {
       clipboard.write(html ? { text, html } : { text })
-      if (platform !== 'win32' || withoutBlanks(clipboard.readText()) === withoutBlanks(text)) return
-      await sleep(100)
+      if (platform === 'win32' && withoutBlanks(clipboard.readText()) !== withoutBlanks(text))
+        throw new Error('The clipboard is held by another program')
     }
-    throw new Error('The clipboard is held by another program')
+    await retry(write, { attempts: 10, delayMs: 100 })
   })
 
   channels.handle('system:openExternal', (_page, url) => openInBrowser(url))

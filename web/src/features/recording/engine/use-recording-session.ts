@@ -27,12 +27,12 @@ export function useRecordingSession() {
   }, [])
 
   const navigating = useMemo(() => {
-    const toNewSession = () => void navigate('/new-session', { replace: true })
+    const toNewSession = (state?: { hadPatient: boolean }) =>
+      void navigate('/new-session', { replace: true, state })
     return {
       discardSession: (sessionId?: string, source?: string) => {
         const hadPatient = sessionId === recordingSessionId() && !!sessionOf(sessionId)?.patient_details
-        const state = { hadPatient }
-        discardSession(sessionId, () => void navigate('/new-session', { replace: true, state }), source)
+        discardSession(sessionId, () => toNewSession({ hadPatient }), source)
       },
       stopProcessing: (sessionId?: string) => stopProcessing(sessionId || recordingSessionId(), toNewSession),
     }

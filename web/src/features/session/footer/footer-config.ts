@@ -71,12 +71,15 @@ export function noteStateOf(
  * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference.
  */
 export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
-  const stateOf = (note: SessionDocument) =>
-    noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined)
-  const written = documents.filter((note) => stateOf(note).hasContent)
+  const written = documents
+    .map((note) => ({
+      ...note,
+      ...noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined),
+    }))
+    .filter(({ hasContent }) => hasContent)
   const generated = written.filter(({ document_type }) => document_type === 'custom')
   return (generated.length > 0 ? generated : written)
-    .filter((note) => !stateOf(note).isPublished)
+    .filter(({ isPublished }) => !isPublished)
     .map(({ document_name }) => document_name)
     .join(', ')
 }
