@@ -129,7 +129,9 @@ it('writes a letter in a new note while the doctor types on in another', async (
   const { page, agent, askAi } = await openAppWithAssistant()
   const { note } = workspaceOf(page)
   await askAi.open()
+  let result: ToolResult | undefined
   agent.replyWith(async (turn) => {
+    await turn.callTool('read_note')
     await note.getByText('No breathlessness').click()
     await page.keyboard.type('Smokes')
     const { document_id } = (await turn.callTool('create_blank_note')).structuredContent
@@ -139,12 +141,16 @@ it('writes a letter in a new note while the doctor types on in another', async (
       { op: 'test', path: '/version', value: version },
       { op: 'append', path: '/sections/-', text },
     ]
-    await turn.callTool('edit_note', { document_id, ops })
+    result = await turn.callTool('edit_note', { document_id, ops })
     turn.say('The letter is ready.')
   })
   await askAi.ask('Write a referral letter')
   // Less than the pause after which the new note's tab opens
   await askAi.panel.getByText('The letter is ready.').waitFor({ timeout: 8000 })
+  // The letter may have what the note said before
+  expect(result!.structuredContent['warnings']).toEqual([
+    expect.stringContaining('The doctor has changed "Clinical Notes"'),
+  ])
   await page.keyboard.type(' daily')
   await note.getByText('Smokes daily').waitFor()
 

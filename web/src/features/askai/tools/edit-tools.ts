@@ -32,6 +32,7 @@ import {
 import { rememberOrder } from './model/order-as-read'
 import { sectionByKey, splitNoteSections } from './model/segments'
 import { sectionTable, tableRowsOf } from './model/tables'
+import { changedSinceRead } from './model/version-as-read'
 import { foundMedicineName } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
 import type { BuildContext } from './suggest/sketch'
@@ -94,7 +95,9 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
       old.messageId !== target.messageId &&
       suggestions.some(({ row, sectionKey }) => row && old.row && sectionKey === old.sectionKey),
   )
+  const changed = changedSinceRead(sessionId, call.messageId, target.documentId)
   const warnings = [
+    ...(changed ? [changed] : []),
     ...plan.warnings,
     ...(suggestions.length ? [] : [NOTHING_CHANGES]),
     ...lost.map(({ summary }) => `${REPLACED} ${summary}`),

@@ -17,6 +17,7 @@ import {
 } from './model/agent-sections'
 import { rememberOrder } from './model/order-as-read'
 import { jsonOf, sectionByKey, sectionKindOf, splitNoteSections, type NoteSegment } from './model/segments'
+import { rememberVersion } from './model/version-as-read'
 import {
   isBeingGenerated,
   lacksStoredText,
@@ -61,7 +62,7 @@ export const UNREAD_NOTICE =
 export async function readNote(
   sessionId: string,
   input: ReadNoteInput,
-  { progress }: ClientToolContext,
+  { progress, messageId }: ClientToolContext,
 ): Promise<AgentNoteView> {
   const target = input.document_id || selectedTabOf(sessionId)
   const tab = fixedTabForDocument(sessionId, target)
@@ -70,6 +71,8 @@ export async function readNote(
     : { document_id: target, name: noteNameOf(sessionId, target), access: 'write' }
   progress({ message: `Reading ${note.name}…` })
   const content = await readContent(sessionId, note.document_id, input)
+  const editor = content.mounted && openEditorOf(sessionId, note.document_id)
+  if (editor) rememberVersion(editor, messageId, content.version)
   const view = { ...note, ...content, notes: listNotes(sessionId) }
   if (content.sections.length < 2 || fitsInResult(view)) return view
   return { ...view, sections: [], notice: partsNotice(content.sections) }

@@ -213,6 +213,7 @@ export const NOTE_TOOL_SCHEMAS = {
         letterhead_added: boolean(
           'false when letterhead was not asked for or the doctor has none saved; say so if they asked for it.',
         ),
+        notice: string('What to do before you hand over the file.'),
       },
     ),
   },

@@ -3,6 +3,7 @@ import type { ClientToolContext } from '@/features/agent'
 import { getPrintHeaderFooter, pdfFileName, type PrintLetterhead } from '@/features/note/print'
 import { NoteToolError } from '../../suggestions'
 import { storeFile } from '../generated-files'
+import { changedSinceRead } from '../model/version-as-read'
 import { buildPdfHtml } from './pdf-page'
 
 interface GeneratePdfInput {
@@ -14,7 +15,7 @@ interface GeneratePdfInput {
 export async function generatePdf(
   sessionId: string,
   input: GeneratePdfInput,
-  { progress }: ClientToolContext,
+  { progress, messageId }: ClientToolContext,
 ) {
   const letterhead = input.letterhead
     ? await getPrintHeaderFooter(sessionId).catch((): PrintLetterhead => ({}))
@@ -26,5 +27,6 @@ export async function generatePdf(
   const blob = await getPlatform().printer.htmlToPdf(page)
   if (!blob.size)
     throw new NoteToolError('pdf_failed', 'The PDF came out empty; tell the doctor it could not be made')
-  return { link: storeFile({ name, blob }), file_name: name, letterhead_added }
+  const notice = changedSinceRead(sessionId, messageId)
+  return { link: storeFile({ name, blob }), file_name: name, letterhead_added, ...(notice && { notice }) }
 }
