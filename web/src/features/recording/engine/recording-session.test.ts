@@ -929,6 +929,10 @@ it('says when the computer slept during a recording, but not when only the page 
   skipMinute()
   for (const heard of [2, 2]) hear(heard)
   expect(shownAlerts()).toEqual(['Part of the visit was not recorded'])
+  await endRecording()
+  expect(shownAlerts()).toHaveLength(1)
+  await record()
+  expect(shownAlerts()).toEqual([])
 })
 
 it('resets the silence count after a manual pause', async () => {

@@ -1,4 +1,4 @@
-import { sessionOf } from '@/core/store'
+import { recordingSessionId, sessionOf } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
 import { alertDoctor } from './alert-doctor'
 import { isRecordingEndable } from './recording-phase'
@@ -32,17 +32,19 @@ export function warnOfSleep(sessionId: string): void {
     } else if (surplus > 0.5) {
       missing -= surplus
     } else {
-      if (missing > SHORTEST_SLEEP) report(wokeAt - missing * 1000, wokeAt)
+      if (missing > SHORTEST_SLEEP) report(sessionId, wokeAt - missing * 1000, wokeAt)
       missing = 0
     }
   }, CHECK_MS)
 }
 
-function report(from: number, to: number): void {
+function report(sessionId: string, from: number, to: number): void {
   const [start, end] = [from, to].map((time) => formatDateTime(time).time)
   alertDoctor({
     id: 'slept-while-recording',
     title: 'Part of the visit was not recorded',
     description: `The computer was asleep from ${start} to ${end}, for example with its lid closed. The recording now goes on.`,
+    // Over the next patient's recording, it would seem to be about that one
+    isOver: () => recordingSessionId() !== sessionId && isRecordingEndable(sessionOf(recordingSessionId())),
   })
 }
