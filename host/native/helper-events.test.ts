@@ -83,6 +83,21 @@ it('keeps recording a call that releases the microphone for a moment', () => {
   expect(calls).toEqual([])
 })
 
+it.each([
+  ['just after', ['free', 'recording']],
+  ['just before', ['recording', 'free']],
+])('keeps a recording that is resumed %s a private call has released the microphone', (_when, steps) => {
+  const { onHelperEvent, scribe, calls } = setUp('recording')
+  for (const step of ['paused', 'in use', ...steps]) {
+    if (step === 'in use' || step === 'free')
+      onHelperEvent('microphone.usage.changed', { isInUse: step === 'in use' })
+    else scribe.set({ processingStatus: step, sessionId: 's1' }, 'status')
+    vi.advanceTimersByTime(1000)
+  }
+  vi.advanceTimersByTime(3000)
+  expect(calls).toEqual([])
+})
+
 it('says what matters only in a call once there is one, before or during the recording', () => {
   const { onHelperEvent, whenInCall, scribe } = setUp()
   const shown: string[] = []

@@ -105,6 +105,13 @@ export function createHelperEvents(options: HelperEventsOptions) {
     if (!scribe.recordingRunning) waitsForCall = null
   })
 
+  let wasPaused = false
+  let resumedAt = -Infinity
+  scribe.changed.add(() => {
+    if (wasPaused && !scribe.paused) resumedAt = performance.now()
+    wasPaused = scribe.paused
+  })
+
   /** Runs while a recording's call has released the microphone, perhaps only for a moment. */
   let releaseTimer: NodeJS.Timeout | undefined
 
@@ -118,12 +125,14 @@ export function createHelperEvents(options: HelperEventsOptions) {
 
   /**
    * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
-   * call may still be open while the next patient is recorded, and doesn't end that recording.
+   * call may still be open while the next patient is recorded, and doesn't end that recording. Nor does a private call, for
+   * which the doctor has paused: the recording is resumed just before or after the release.
    */
   function applyMicrophoneUsage(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
     const { processingStatus, sessionId } = scribe.hostScribeStatus
     const isLastPatientsCall = callSessionId !== '' && callSessionId !== sessionId
+    const isPrivateCall = performance.now() - resumedAt < 2 * releasedMs
     isInCall = isInUse ?? isInCall
     if (!isInCall) callSessionId = ''
     else {
@@ -132,7 +141,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
     }
     keepCallSession()
     const isRecording = ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())
-    if (isInUse === false && isRecording && !isLastPatientsCall) {
+    if (isInUse === false && isRecording && !isLastPatientsCall && !isPrivateCall) {
       sendScribeCommand('stop', sourceEvent)
       // It may have been a voice message, sent with the patient still in the room
       const title = 'The recording has ended'
