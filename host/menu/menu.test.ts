@@ -97,6 +97,8 @@ it('the tray enables only the available queue and recording actions', () => {
     'Resume',
   ])
   paused.press('Resume')
+  setup.report('processing')
+  paused.press('Stop Recording')
   expect(setup.sent).toEqual(['open', 'scribe:start-with-appointment', 'resume tray'])
 })
 

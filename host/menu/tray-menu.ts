@@ -38,9 +38,14 @@ export function buildTrayMenu(options: TrayMenuOptions): Items {
 
 /** The state is read again at the click: the menu is a snapshot. */
 function recordingItems({ scribe, sendScribeCommand }: TrayMenuOptions): Items {
+  const wasRunning = scribe.recordingRunning
   const startOrStop = {
-    label: scribe.recordingRunning ? 'Stop Recording' : 'Start New Session',
-    click: () => sendScribeCommand(scribe.recordingRunning ? 'stop' : 'start', 'tray'),
+    label: wasRunning ? 'Stop Recording' : 'Start New Session',
+    click() {
+      // The end of a call may have ended the recording while the menu was open. "Stop Recording" must not start another.
+      if (wasRunning && !scribe.recordingRunning) return
+      sendScribeCommand(scribe.recordingRunning ? 'stop' : 'start', 'tray')
+    },
   }
   if (!scribe.recordingRunning) return [startOrStop]
   const pauseOrResume = {
