@@ -34,6 +34,7 @@ function setUp(processingStatus = 'not-started') {
   return { ...events, scribe, calls, open, showNotification }
 }
 
+const usage = 'microphone.usage.changed'
 it.each([
   ['not-started', 'recording.start', {}, ['start']],
   ['Recording', 'recording.start', {}, []],
@@ -41,19 +42,18 @@ it.each([
   ['not-started', 'recording.stop', {}, []],
   ['recording', 'recording.pause', {}, ['pause']],
   ['paused', 'recording.resume', {}, ['resume']],
-  ['recording', 'microphone.usage.changed', { isInUse: ' FALSE ' }, ['stop']],
-  ['recording_paused', 'microphone.usage.changed', { isInUse: 0 }, ['stop']],
-  ['paused', 'microphone.usage.changed', { isInUse: false }, []],
-  ['recording', 'microphone.usage.changed', { isInUse: 'perhaps' }, []],
-  ['recording', 'microphone.usage.changed', undefined, []],
-])('while %s, %s %j sends the commands %j', (status, name, payload, words) => {
+  ['recording', usage, { isInUse: ' FALSE ' }, ['stop'], 'The recording has ended'],
+  ['recording_paused', usage, { isInUse: 0 }, ['stop'], 'The recording has ended'],
+  ['paused', usage, { isInUse: false }, [], 'The recording is still paused'],
+  ['not-started', usage, { isInUse: false }, []],
+  ['recording', usage, { isInUse: 'perhaps' }, []],
+  ['recording', usage, undefined, []],
+])('while %s, %s %j sends the commands %j', (status, name, payload, words, notification?: string) => {
   const { onHelperEvent, calls, showNotification } = setUp(status)
   onHelperEvent(name, payload)
   vi.advanceTimersByTime(3000)
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
-  // Nobody has pressed anything
-  const isUnasked = name === 'microphone.usage.changed' && words.length > 0
-  expect(showNotification).toHaveBeenCalledTimes(isUnasked ? 1 : 0)
+  expect(showNotification.mock.lastCall?.[0].title).toBe(notification)
 })
 
 it("keeps recording the next patient when the last one's call is closed", () => {

@@ -141,20 +141,30 @@ export function createHelperEvents(options: HelperEventsOptions) {
     }
     keepCallSession()
     const isRecording = ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())
-    if (isInUse === false && isRecording && !isLastPatientsCall && !isPrivateCall) {
-      sendScribeCommand('stop', sourceEvent)
-      // It may have been a voice message, sent with the patient still in the room
-      const title = 'The recording has ended'
-      const body =
-        'Another program has stopped using the microphone, as after a call. If the consultation goes on, start a new session.'
-      options.notifications.showNotification({ title, body }, { force: true })
-    } else
+    const hasEnded = isInUse === false && isRecording && !isLastPatientsCall && !isPrivateCall
+    if (hasEnded) sendScribeCommand('stop', sourceEvent)
+    else
       writeOverlayLog('microphone usage event ignored', {
         sourceEvent,
         rawIsInUse,
         isInUse,
         processingStatus,
       })
+    if (isInUse === false && scribe.recordingRunning && !isPrivateCall) notifyOfCallEnd(hasEnded)
+  }
+
+  /**
+   * It may have been a voice message, sent with the patient still in the room. And a recording that goes on, or is resumed
+   * for the next call, would bring that patient into this one's session.
+   */
+  function notifyOfCallEnd(hasEnded: boolean): void {
+    const state = hasEnded ? 'has ended' : `is still ${scribe.paused ? 'paused' : 'running'}`
+    const whatNext = hasEnded
+      ? 'If the consultation goes on, start a new session.'
+      : 'If the consultation is over, end the session.'
+    const title = `The recording ${state}`
+    const body = `Another program has stopped using the microphone, as after a call. ${whatNext}`
+    options.notifications.showNotification({ title, body }, { force: true })
   }
 
   function onHelperRequest(name: string, _payload: unknown, responder: Responder): void {
