@@ -34,8 +34,11 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
-/** As in "Stop: aspirin", "Stop - aspirin" or "Stop => aspirin". */
-const LABEL = /(:|\s([-–—→]|[-=]+>))\s/
+/** As in "Stop - aspirin" or "Stop => aspirin". */
+const DASH = /\s([-–—→]|[-=]+>)\s/
+
+/** The next line belongs to this one. */
+const GOES_ON = /[:,]$/
 
 /** In a field's value too, what follows "Stop: aspirin" on a line of its own would seem to be stopped. */
 const LINE_BELOW_LABEL = /:\s+\S.*\n\s*(?!.*:\s)\S/
@@ -82,12 +85,17 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   let statement = ''
 
   function addLine(line: string): void {
-    if (!line && !/[:,]$/.test(text?.detail ?? '')) isClosed = true
+    const open = isClosed ? '' : (text?.detail ?? '')
+    const goesOn = GOES_ON.test(open)
+    if (!line && !goesOn) isClosed = true
     if (!line) return
-    if (text && !isClosed) text.detail = joinLines([text.detail, line])
-    else entries.push((text = { detail: line }))
     statement = statement.endsWith(',') ? statement + line : line
-    isClosed = LABEL.test(statement) && !statement.endsWith(',')
+    // In a list below "Stop:", "Atenolol - once daily" doesn't end what is stopped
+    const isLabelled = statement.includes(': ') || (DASH.test(statement) && !/:(\s|$)/.test(open))
+    // Beside "Pan - 1-0-0", the "after food" of the line above would seem to belong to it
+    if (text && !isClosed && (goesOn || !isLabelled)) text.detail = joinLines([text.detail, line])
+    else entries.push((text = { detail: line }))
+    isClosed = isLabelled && !GOES_ON.test(statement)
   }
 
   function read(element: Element): boolean {

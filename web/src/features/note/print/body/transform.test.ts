@@ -187,7 +187,7 @@ describe('the compact layout', () => {
     [
       'NARRATIVE',
       '<p>Stop:</p><ul><li>Aspirin</li><li>Zinc</li></ul><p>Metformin<br>Hold: Iron<br>Insulin</p>',
-      'Stop: Aspirin; Zinc | Metformin; Hold: Iron | Insulin',
+      'Stop: Aspirin; Zinc | Metformin | Hold: Iron | Insulin',
     ],
     [
       'NARRATIVE',
@@ -197,6 +197,16 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Stop: aspirin,<br>zinc</p><p>Rest</p>', 'Stop: aspirin, zinc | Rest'],
     ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc<br>Start iron</p>', 'Stop aspirin, zinc; Start iron'],
     ['NARRATIVE', '<p>Stop - aspirin</p><p>Zinc</p>', 'Stop - aspirin | Zinc'],
+    [
+      'NARRATIVE',
+      '<p>Stop:<br>Iron - at noon<br>Zinc - at night</p><p>Before surgery - stop:<br>Aspirin</p>',
+      'Stop: Iron - at noon; Zinc - at night | Before surgery - stop: Aspirin',
+    ],
+    [
+      'NARRATIVE',
+      '<p>Iron - 1-0-0<br>after food<br>Pan - 1-0-0</p>',
+      'Iron - 1-0-0 | after food | Pan - 1-0-0',
+    ],
     ['LIST', '<ul><li><p>Avoid: ice</p></li><li><p>Steam</p></li></ul>', 'Avoid: ice | Steam'],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
