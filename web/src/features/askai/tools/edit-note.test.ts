@@ -466,7 +466,7 @@ describe('coded entries', () => {
     ['with reports', inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' })],
     ['with reports', inPayload('replace', 'interval', { value: 'with X-ray' })],
     ['In 1 week, with reports', inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' })],
-    ['In 1 week', inPayload('replace', 'interval', { value: 'In 1 week, with X-ray' })],
+    ['After 1 Week', inPayload('replace', 'interval', { value: 'In 1 week, with X-ray' })],
   ])('keeps the follow-up date when the remark beside it changes: "%s"', async (interval, op) => {
     const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval }))
     await note.edit(op)

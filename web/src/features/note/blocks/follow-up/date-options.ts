@@ -61,10 +61,10 @@ export function followUpRemark(interval: string): string {
 
 /** The date once the interval beside it has changed. Other words, such as "with reports", are a remark and keep it. */
 export function isoForChangedInterval(iso: string, previous: string, interval: string): string {
+  const [before, now] = [previous, interval].map((text) => isoFromInterval(iso, text))
   // Counted again on a later day than the visit's, "1 week" would move the date
-  if (iso && phraseOf(previous) === phraseOf(interval)) return iso
-  const isRemark = !interval.trim() || !isoFromInterval(iso, previous)
-  return isoFromInterval(iso, interval) || (isRemark ? iso : '')
+  if (iso && before === now) return iso
+  return now || (interval.trim() && before ? '' : iso)
 }
 
 function intervalPhrases(query: string, now: Date): FollowUpOption[] {
