@@ -10,12 +10,15 @@ const noteTyping = () => {
 }
 for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, noteTyping, true)
 
-/** For how long the doctor has to stay quiet until what they type in may be hidden. */
-function remainingQuiet(): number {
+/** The field in a tab that has the caret. */
+function fieldInTab(): HTMLElement | null {
   const { activeElement } = document
   const isInTab = isInTextField(activeElement) && activeElement!.closest('[role=tabpanel]')
-  return isInTab ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0
+  return isInTab ? (activeElement as HTMLElement) : null
 }
+
+/** For how long the doctor has to stay quiet until what they type in may be hidden. */
+const remainingQuiet = () => (fieldInTab() ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0)
 
 /** True while the doctor is typing in a tab. Changing the tab would lose the rest of the sentence. */
 export const isTypingInTab = () => remainingQuiet() > 0
@@ -35,4 +38,29 @@ export function afterTyping(act: () => void): void {
   const onBlur = () => setTimeout(check)
   const timer = setTimeout(check, wait)
   field.addEventListener('blur', onBlur)
+}
+
+/**
+ * Call it before a change of tab that hides the field with the caret. Whoever then types on without looking goes on there:
+ * their first letter calls `show`, which brings the field back.
+ */
+export function typeOnInHiddenField(show: () => void): void {
+  const field = fieldInTab()
+  if (!field) return
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  document.addEventListener('pointerdown', () => listening.abort(), options)
+  document.addEventListener(
+    'keydown',
+    ({ key, ctrlKey, metaKey }) => {
+      if (key === 'Shift') return
+      listening.abort()
+      const hasLeft = isInTextField(document.activeElement) || !field.isConnected
+      if (key.length > 1 || ctrlKey || metaKey || hasLeft) return
+      show()
+      // Once React has shown it, and before the letter is typed
+      queueMicrotask(() => field.focus())
+    },
+    options,
+  )
 }

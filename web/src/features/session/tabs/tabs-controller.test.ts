@@ -101,7 +101,7 @@ it('changes the tab under a typing doctor only once they pause or leave', async 
   const [cell, nextCell, elsewhere] = document.querySelectorAll<HTMLElement>('textarea, input')
   const typeInto = (field: HTMLElement) => {
     field.focus()
-    field.dispatchEvent(new Event('keydown', { bubbles: true }))
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
   }
   setSession({ phase: 'processing', session_config })
   const tabs = openTabs()
@@ -114,6 +114,14 @@ it('changes the tab under a typing doctor only once they pause or leave', async 
   expect(tabs.active()).toEqual(['context', 'context'])
   await vi.advanceTimersByTimeAsync(1000)
   expect(tabs.active()).toEqual(['done', 'done'])
+
+  // Who looks at the patient types on where the caret was
+  nextCell!.blur()
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(tabs.active()).toEqual(['context', 'context'])
+  expect(document.activeElement).toBe(nextCell)
+  tabs.setActiveTab('done')
 
   typeInto(cell!)
   const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
 import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
-import { afterTyping, isTypingInTab } from '@/core/ui'
+import { afterTyping, isTypingInTab, typeOnInHiddenField } from '@/core/ui'
 import {
   cancelAgentRun,
   cancelDocumentRuns,
@@ -141,12 +141,20 @@ export function createTabsController(sessionId: string) {
   function updateAfterTyping(change: Partial<TabsState>): void {
     const { activeTab } = state()
     const { activeTab: wanted = activeTab } = change
-    if (wanted === activeTab || !isTypingInTab()) return update(change)
+    if (wanted === activeTab) return update(change)
+    const comeBack = () => setActiveTab(activeTab)
+    if (!isTypingInTab()) {
+      typeOnInHiddenField(comeBack)
+      return update(change)
+    }
     waitingTab = wanted
     // It loads in the background, so that Ask AI can write in it while the doctor types on
     update({ ...change, activeTab, mountedDocIds: [...new Set([...state().mountedDocIds, wanted])] })
     afterTyping(() => {
-      if (waitingTab && state().activeTab === activeTab) setActiveTab(waitingTab)
+      if (waitingTab && state().activeTab === activeTab) {
+        typeOnInHiddenField(comeBack)
+        setActiveTab(waitingTab)
+      }
       waitingTab = null
     })
   }
