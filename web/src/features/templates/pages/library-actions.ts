@@ -9,6 +9,7 @@ import {
   addToMyTemplates,
   currentLibrary,
   hasTemplate,
+  loadMyTemplates,
   showLibraryChange,
   updateMyTemplates,
   type MyTemplateEntry,
@@ -38,6 +39,8 @@ export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: 
   if (!id) return
   const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
   if (!response.ok) return toast.error(GENERIC_ERROR)
+  // A new template comes first on screen only. The default is chosen in the server's order, as at the next start
+  await loadMyTemplates()
   showLibraryChange((library) => library.filter((entry) => entry.id !== id))
   toast.success(
     response.msg || 'Template deleted successfully',

@@ -186,6 +186,26 @@ it('falls back to the default template when the only one in the library is delet
   expect(screen.queryByText('Diet')).toBeNull()
 })
 
+it('replaces a deleted default by the one that the next start chooses, not by a new template', async () => {
+  const app = await openApp()
+  app.show()
+  for (const title of ['Old diet', 'New diet']) {
+    await press('Create Template')
+    await userEvent.type(screen.getByLabelText('Template Name'), title)
+    await press('Save Template')
+    await card(title)
+    if (title === 'New diet') continue
+    const { userLevelPreferences, userSelectedTemplatesList, setUserLevelPreferences } = app.state()
+    const output_format_template = userSelectedTemplatesList.slice(0, 1)
+    setUserLevelPreferences({ ...userLevelPreferences, output_format_template })
+  }
+  await press('Actions for Old diet')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
+  await press('Delete')
+  const outputs = () => app.state().userLevelPreferences.output_format_template.map(({ name }) => name)
+  await waitFor(() => expect(outputs()).toEqual(['Clinical Notes']))
+})
+
 it('keeps an unsaved template across a reload, and while the doctor is elsewhere', async () => {
   const { show } = await openApp()
   show('/template/create')
