@@ -7,7 +7,7 @@ import { workspaceOf } from './harness/workspace.ts'
 const webPage = { status: 200, body: '<!doctype html><title>Please log in to the hospital network</title>' }
 
 it('takes a session without its notes, and a web page in place of a response, for failed requests', async () => {
-  const { page, services } = await openApp()
+  const { page, program, services } = await openApp()
   const { press, tab, note, footer } = workspaceOf(page)
   await tab('Clinical Notes').waitFor()
   const { id } = pastSessions[0]!
@@ -35,4 +35,7 @@ it('takes a session without its notes, and a web page in place of a response, fo
   await press('Publish')
   await page.getByText("The server couldn't save this document.").waitFor()
   expect(await footer.getByText('Published').count()).toBe(0)
+  services.clearFaults()
+  await program.call('pressTray', 'Start New Session')
+  await page.getByText(`Couldn't publish Clinical Notes for ${pastSessions[0]!.patient.name}`).waitFor()
 })

@@ -132,13 +132,17 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
     setPhase('sending')
+    const id = `share-${note.documentId}`
+    toast.dismiss(id)
     const problem = await keepPageDuring(() => sendNote(note, toE164(phone), details, mayLackImage))
     if (problem === LACKS_IMAGE) setMayLackImage(true)
     if (problem === OTHER_PATIENT) setTyped(null)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
-    const about = (text: string) => namePatientIfElsewhere(note.sessionId, text)
-    if (!problem) return toast.success(about('Prescription sent via WhatsApp'))
-    toast.error(about(problem))
+    const { sessionId } = note
+    if (!problem) return toast.success(namePatientIfElsewhere(sessionId, 'Prescription sent via WhatsApp'))
+    // The doctor may start the next visit from another program, which closes this dialog
+    const isAway = !document.hasFocus()
+    toast.error(namePatientIfElsewhere(sessionId, problem, isAway), { id, untilDismissed: isAway })
     // Disabling the controls dropped the focus.
     focusNumber()
   }

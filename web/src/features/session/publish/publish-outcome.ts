@@ -18,8 +18,11 @@ export const PUBLISH_FAILURE_TEXTS: Record<PublishFailure, string> = {
 /** By document id. A publish goes on when its workspace is closed, and the note still shows the outcome later. */
 export const usePublishStatuses = create<Record<string, ActionStatus>>(() => ({}))
 
-/** The ids of the documents whose review is on screen, and shows the outcome itself. */
-export const openReviews = new Set<string>()
+/**
+ * By document id: the reviews that are on screen, and show the outcome themselves. A failure is reported again if something
+ * else than the doctor closes its review, such as a visit that is started from the tray.
+ */
+export const openReviews = new Map<string, (() => void) | null>()
 
 const toastId = (documentId: string) => `publish-${documentId}`
 

@@ -55,20 +55,33 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
 
   useTimeout(step === 'success', CLOSES_AFTER_MS, onClose)
 
+  const close = () => {
+    openReviews.set(documentId, null)
+    onClose()
+  }
+
   useEffect(() => {
-    openReviews.add(documentId)
-    return () => void openReviews.delete(documentId)
+    openReviews.set(documentId, null)
+    return () => {
+      const reportFailure = openReviews.get(documentId)
+      openReviews.delete(documentId)
+      reportFailure?.()
+    }
   }, [documentId])
 
   async function publish(): Promise<void> {
     setStep('publishing')
+    openReviews.set(documentId, null)
     const result = await onPublish(review, printed, documentType).catch((error: unknown): PublishResult => {
       console.error('publishDoc error:', error)
       return { ok: false, reason: 'network_error' }
     })
-    if (!result.ok && !openReviews.has(documentId))
-      return showPublishFailure(documentId, subject, result.reason)
-    if (!result.ok) setReason(result.reason)
+    if (!result.ok) {
+      const report = () => showPublishFailure(documentId, subject, result.reason)
+      if (!openReviews.has(documentId)) return report()
+      openReviews.set(documentId, report)
+      setReason(result.reason)
+    }
     setStep(result.ok ? 'success' : 'error')
   }
 
@@ -83,12 +96,12 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
   const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
   const subject = `${noteType} for ${patient?.username || 'patient'}`
   const back = (
-    <Button variant="outline" onClick={onClose}>
+    <Button variant="outline" onClick={close}>
       Back to session
     </Button>
   )
   return (
-    <Dialog open onOpenChange={onClose}>
+    <Dialog open onOpenChange={close}>
       <DialogContent
         title="Review document"
         description={<span className="sr-only">Review and publish your document</span>}
