@@ -40,7 +40,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isTemplateNote = useIsTemplateNote(sessionId, documentId)
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
-  const unpublished = useSession(sessionId, (session) => session && unpublishedNotesOf(session))
+  const unpublishedNotes = useSession(sessionId, (session) => session && unpublishedNotesOf(session))
   const publishing = useReviewPublish(sessionId, views)
   useNewestNote(sessionId, activeTab, note && !isGenerating ? documentId : '')
   const share = useWhatsAppShare()
@@ -155,7 +155,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           onConfirm={endVisit.onConfirmEndVisit}
           variant="destructive"
           title="End this visit?"
-          subject={unpublished && `Not published: ${unpublished}`}
+          subject={unpublishedNotes && `Not published: ${unpublishedNotes}`}
           description={
             <>
               {`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}

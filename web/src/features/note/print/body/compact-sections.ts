@@ -90,10 +90,11 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (!line && !goesOn) isClosed = true
     if (!line) return
     statement = statement.endsWith(',') ? statement + line : line
-    // In a list below "Stop:", "Atenolol - once daily" doesn't end what is stopped
-    const isLabelled = statement.includes(': ') || (DASH.test(statement) && !/:(\s|$)/.test(open))
-    // Beside "Pan - 1-0-0", the "after food" of the line above would seem to belong to it
-    if (text && !isClosed && (goesOn || !isLabelled)) text.detail = joinLines([text.detail, line])
+    // In a list below "Stop:", "Amlodipine - once daily" doesn't end what is stopped
+    const isListed = /:(\s|$)/.test(open)
+    const isLabelled = statement.includes(': ') || (DASH.test(statement) && !isListed)
+    // Beside "Pan - 1-0-0", the "after food" of the medicine above would seem to belong to it
+    if (text && !isClosed && (isListed || goesOn || !isLabelled)) text.detail = joinLines([text.detail, line])
     else entries.push((text = { detail: line }))
     isClosed = isLabelled && !GOES_ON.test(statement)
   }

@@ -199,8 +199,8 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Stop - aspirin</p><p>Zinc</p>', 'Stop - aspirin | Zinc'],
     [
       'NARRATIVE',
-      '<p>Stop:<br>Iron - at noon<br>Zinc - at night</p><p>Before surgery - stop:<br>Aspirin</p>',
-      'Stop: Iron - at noon; Zinc - at night | Before surgery - stop: Aspirin',
+      '<p>Stop:<br>Iron - at noon<br>Zinc - at night<br>Calcium: daily</p><p>Before surgery - stop:<br>Aspirin</p>',
+      'Stop: Iron - at noon; Zinc - at night; Calcium: daily | Before surgery - stop: Aspirin',
     ],
     [
       'NARRATIVE',
