@@ -330,6 +330,15 @@ it('keeps the space between groups of lines', () => {
   expect([...body.children].map(({ className }) => className)).toEqual(['', '', 'print-gap'])
 })
 
+it('keeps the numbers of a dose on one line', () => {
+  const { body } = print('<p>Twice a day (1-0-1), then ½-0-½ or 2.5–5 ml - not 3, <s>4-5</s></p>', false)
+  expect([...body.querySelectorAll('.print-dose')].map((dose) => dose.textContent)).toEqual([
+    '(1-0-1),',
+    '½-0-½',
+    '2.5–5',
+  ])
+})
+
 it('fits a resized table to the page, which would cut off its last columns', () => {
   const html = `<table><colgroup><col style="width: 800px"><col style="min-width: 25px"></colgroup>
     <tr><td>Warfarin</td><td>2 mg</td></tr></table>`

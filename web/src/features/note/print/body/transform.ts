@@ -54,7 +54,23 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
   for (const section of all(body, '.scribe-section')) if (!hasSomethingToPrint(section)) section.remove()
+  keepDosesTogether(body)
   return body.innerHTML
+}
+
+/** A line may end after a hyphen: of "then 0-0-1 for 5 days", the next one would say "1 for 5 days". */
+function keepDosesTogether(body: Element): void {
+  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const found: Text[] = []
+  while (texts.nextNode()) found.push(texts.currentNode as Text)
+  for (const text of found) {
+    // An inline block would lose the line through or under it
+    if (text.parentElement?.closest(`${STRUCK}, u`)) continue
+    // With a group in the expression, every second part is a match
+    const parts = text.data.split(/(\S*\p{N}[-–]\p{N}\S*)/u)
+    if (parts.length > 1)
+      text.replaceWith(...parts.map((part, index) => (index % 2 ? build('span', 'print-dose', part) : part)))
+  }
 }
 
 function removeEditingAids(body: Element): void {
