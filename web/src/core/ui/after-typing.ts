@@ -45,8 +45,9 @@ export function afterTyping(act: () => void): void {
  * their first letter calls `show`, which brings the field back.
  */
 export function typeOnInHiddenField(show: () => void): void {
-  const field = fieldInTab()
+  const field = fieldInTab() as HTMLInputElement | null
   if (!field) return
+  const { value, selectionEnd } = field
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   document.addEventListener('pointerdown', () => listening.abort(), options)
@@ -59,7 +60,13 @@ export function typeOnInHiddenField(show: () => void): void {
       if (key.length > 1 || ctrlKey || metaKey || hasLeft) return
       show()
       // Once React has shown it, and before the letter is typed
-      queueMicrotask(() => field.focus())
+      queueMicrotask(() => {
+        field.focus()
+        // A cell selects its text on focus: " days" would replace the "7" before it
+        if (typeof selectionEnd !== 'number') return
+        const caret = field.value.length - (value.length - selectionEnd)
+        field.setSelectionRange(caret, caret)
+      })
     },
     options,
   )

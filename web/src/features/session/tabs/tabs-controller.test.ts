@@ -93,14 +93,16 @@ it.each([
 
 it('changes the tab under a typing doctor only once they pause or leave', async () => {
   vi.useFakeTimers()
-  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea><input></div><input>'
+  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea><input value="7"></div><input>'
   onTestFinished(() => {
     vi.useRealTimers()
     document.body.innerHTML = ''
   })
-  const [cell, nextCell, elsewhere] = document.querySelectorAll<HTMLElement>('textarea, input')
-  const typeInto = (field: HTMLElement) => {
+  const [cell, nextCell, elsewhere] = document.querySelectorAll<HTMLInputElement>('textarea, input')
+  nextCell!.addEventListener('focus', () => nextCell!.select())
+  const typeInto = (field: HTMLInputElement) => {
     field.focus()
+    field.setSelectionRange(1, 1)
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
   }
   setSession({ phase: 'processing', session_config })
@@ -121,6 +123,7 @@ it('changes the tab under a typing doctor only once they pause or leave', async 
   await vi.advanceTimersByTimeAsync(0)
   expect(tabs.active()).toEqual(['context', 'context'])
   expect(document.activeElement).toBe(nextCell)
+  expect(nextCell!.selectionStart).toBe(1)
   tabs.setActiveTab('done')
 
   typeInto(cell!)
