@@ -69,6 +69,14 @@ it('opens the new notes after a recording, not a note that was copied during it'
   expect(openTabs().active()[0]).toBe('new')
 })
 
+it('keeps each tab in its place when the session is read again', () => {
+  setSession({ documents: [note('a'), note('b')] })
+  const tabs = openTabs()
+  setSession({ documents: [note('c'), note('b'), note('a')] })
+  const ids = tabs.state().tabs.map(({ id }) => id)
+  expect(ids.slice(3)).toEqual(['c', 'a', 'b'])
+})
+
 it('follows a tab that is selected through the store, and keeps visited notes mounted', () => {
   setSession({ documents: [note('a'), note('b'), note('c')] })
   const tabs = openTabs()

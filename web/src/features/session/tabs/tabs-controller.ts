@@ -112,7 +112,7 @@ export function createTabsController(sessionId: string) {
     const isNew = noteOf(next.activeTab) && !kept.includes(next.activeTab)
     store.setState({
       ...next,
-      tabs: listTabs(sessionOf(sessionId), next.pendingTabs, next.streamDocIds),
+      tabs: keepPlaces(listTabs(sessionOf(sessionId), next.pendingTabs, next.streamDocIds), state().tabs),
       mountedDocIds: isNew ? [...kept, next.activeTab] : kept,
     })
     // A late response for an unmounted workspace must not switch the tab of the one that replaced it.
@@ -349,6 +349,14 @@ async function once(inFlight: Set<string>, id: string, request: () => Promise<bo
   if (inFlight.has(id)) return false
   inFlight.add(id)
   return request().finally(() => inFlight.delete(id))
+}
+
+/** The service may list the notes in another order, and tabs that change places would get each other's click. */
+function keepPlaces(tabs: SessionTab[], shown: SessionTab[]): SessionTab[] {
+  const byId = new Map(tabs.map((tab) => [tab.id, tab]))
+  const kept = shown.flatMap(({ id }) => byId.get(id) ?? [])
+  const keptIds = new Set(kept.map(({ id }) => id))
+  return tabs.map((tab) => (keptIds.has(tab.id) ? kept.shift()! : tab))
 }
 
 const without = (ids: ReadonlySet<string>, id: string) => new Set([...ids].filter((other) => other !== id))
