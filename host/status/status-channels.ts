@@ -95,7 +95,9 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
   })
 
   options.mainWindow.pageLost.add((reason) => {
-    if (!scribe.recordingRunning) return
+    // After a logout, the overlay would show "processing" until the next recording
+    const isProcessing = scribe.hostScribeStatus.processingStatus === 'processing'
+    if (!scribe.recordingRunning && !isProcessing) return
     writeOverlayLog('the recording page is gone; its session counts as discarded', { reason })
     discard()
   })

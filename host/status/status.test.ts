@@ -60,15 +60,17 @@ it("tracks the page's session, and updates the helper and the sleep blocker", ()
   expect(showNotification.mock.calls[0]?.[0]).toMatchObject({ title: 'Analysis Complete' })
 })
 
-it('treats the session as discarded if the page is lost during a recording', () => {
+it('treats the session as discarded if the page is lost before it is processed', () => {
   const { say, scribe, toHelper, pageLost } = setUp()
   say('scribe:error', 'upload_failed', 'Some audio chunks failed to upload.')
   pageLost.emit('navigated')
   expect(scribe.hostScribeStatus.processingStatus).toBe('error')
-  say('scribe:statusUpdate', 'recording', 's2')
-  pageLost.emit('crashed')
-  expect(scribe.hostScribeStatus).toEqual({ processingStatus: 'not-started', sessionId: '' })
-  expect(toHelper.at(-1)).toEqual(['scribe.session.discarded', null])
+  for (const status of ['recording', 'processing']) {
+    say('scribe:statusUpdate', status, 's2')
+    pageLost.emit('crashed')
+    expect(scribe.hostScribeStatus).toEqual({ processingStatus: 'not-started', sessionId: '' })
+    expect(toHelper.at(-1)).toEqual(['scribe.session.discarded', null])
+  }
 })
 
 it('a notification click opens a window if needed, and shows the result once the page is ready', () => {
