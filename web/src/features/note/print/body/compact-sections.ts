@@ -34,18 +34,28 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
-/** As in "Stop - aspirin" or "Stop => aspirin". */
-const DASH = /\s([-–—→]|[-=]+>)\s/
+/** As in "Stop: aspirin", "Stop - aspirin" or "Stop => aspirin". */
+const LABELLED = /(:|\s([-–—→]|[-=]+>))\s/
 
 /** The next line belongs to this one. */
 const GOES_ON = /[:,]$/
 
-/** In a field's value too, what follows "Stop: aspirin" on a line of its own would seem to be stopped. */
-const LINE_BELOW_LABEL = /:\s+\S.*\n\s*(?!.*:\s)\S/
+/**
+ * Text whose groups of lines are separated by blank lines. Null if its lines have to stay: on one line, the "Zinc" below
+ * "Stop: aspirin" would seem to be stopped too.
+ */
+function foldText(text: string): Entry[] | null {
+  const groups = text.split(/\n\s*\n/).map((group) => group.split('\n').map(normalise).filter(Boolean))
+  const lines = groups.flat()
+  const details = lines.every((line) => LABELLED.test(line)) ? lines : groups.map(joinLines).filter(Boolean)
+  const areMixed = details !== lines && lines.some((line) => LABELLED.test(line) || GOES_ON.test(line))
+  return areMixed && lines.length > 1 ? null : details.map((detail) => ({ detail }))
+}
 
-function hasLineBelowLabel(value: Element): boolean {
+/** True for a field's value whose lines have to stay. */
+function keepsItsLines(value: Element): boolean {
   const paragraphs = all(value, 'p')
-  return LINE_BELOW_LABEL.test((paragraphs.length ? paragraphs : [value]).map(textWithBreaks).join('\n'))
+  return !foldText((paragraphs.length ? paragraphs : [value]).map(textWithBreaks).join('\n'))
 }
 
 /** The typed lines of a paragraph, or the items of a list. */
@@ -74,58 +84,43 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
   if (all(section, 'p').some(needsItsLines)) return null
-  if (all(section, '.print-field > bdi, .kv-item > :last-child').some(hasLineBelowLabel)) return null
+  if (all(section, '.print-field > bdi, .kv-item > :last-child').some(keepsItsLines)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
-  let text: Entry | null = null
-  // Below "Stop: aspirin", or the list or lines of "Stop:", the next line would seem to be stopped too
-  let isClosed = false
-  /** The last line, with those before it that end with a comma. */
-  let statement = ''
+  let text = ''
 
-  function addLine(line: string): void {
-    const open = isClosed ? '' : (text?.detail ?? '')
-    const goesOn = GOES_ON.test(open)
-    if (!line && !goesOn) isClosed = true
-    if (!line) return
-    statement = statement.endsWith(',') ? statement + line : line
-    // In a list below "Stop:", "Amlodipine - once daily" doesn't end what is stopped
-    const isListed = /:(\s|$)/.test(open)
-    const isLabelled = statement.includes(': ') || (DASH.test(statement) && !isListed)
-    // Beside "Pan - 1-0-0", the "after food" of the medicine above would seem to belong to it
-    if (text && !isClosed && (isListed || goesOn || !isLabelled)) text.detail = joinLines([text.detail, line])
-    else entries.push((text = { detail: line }))
-    isClosed = isLabelled && !GOES_ON.test(statement)
+  function addText(): boolean {
+    const folded = foldText(text)
+    entries.push(...(folded ?? []))
+    text = ''
+    return folded !== null
   }
 
   function read(element: Element): boolean {
     const folded =
       foldedBlocks.get(element) ?? (foldsTables && element.matches('table') ? foldTable(element) : null)
     if (folded) {
+      const isTextFolded = addText()
       entries.push(...folded)
-      text = null
-      return true
+      return isTextFolded
     }
     if (element.matches(NOT_SIMPLE)) return false
     if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
-    // "No fever" would run into a list that begins with "Cough"
     const isList = element.matches('ul, ol')
-    if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
-    if (element.matches('.print-gap')) addLine('')
-    const lines = isList && text && !isClosed ? [flattenText(element)] : linesOf(element)
+    // "No fever" would run into a list that begins with "Cough"
+    if (isList && text && !ENDS_WITH_PUNCTUATION.test(text.trimEnd())) return false
+    const lines = linesOf(element).join('\n')
     // Where lines share a paragraph, as in pasted and generated text, the next paragraph is another group
-    const isGroup = !isList && lines.length > 1
-    if (isGroup) addLine('')
-    lines.forEach(addLine)
-    if (isGroup) addLine('')
-    if (isList) isClosed = true
+    const isGroup = isList || lines.includes('\n')
+    const isNewGroup = isGroup || element.matches('.print-gap')
+    text += `${isNewGroup ? '\n\n' : '\n'}${lines}${isGroup ? '\n' : ''}`
     return true
   }
 
-  return [...section.children].slice(1).every(read) ? entries : null
+  return [...section.children].slice(1).every(read) && addText() ? entries : null
 }
 
 function foldTable(table: Element): Entry[] | null {

@@ -176,38 +176,11 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days | Hb <b>9'],
     [
       'NARRATIVE',
-      '<p>Stop:<br>Aspirin<br>Iron</p><p>Metformin<br>Zinc</p><p>Rest</p>',
-      'Stop: Aspirin; Iron | Metformin; Zinc | Rest',
+      '<p>Rest<br>Fluids</p><p>No fever</p><p>Cough.</p><ul><li>Dust</li></ul>',
+      'Rest; Fluids | No fever; Cough. | Dust',
     ],
-    [
-      'NARRATIVE',
-      '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid:</p><ul><li>salt</li></ul></div>',
-      'Not diabetic; Dengue +; malaria -. Avoid: salt',
-    ],
-    [
-      'NARRATIVE',
-      '<p>Stop:</p><ul><li>Aspirin</li><li>Zinc</li></ul><p>Metformin<br>Hold: Iron<br>Insulin</p>',
-      'Stop: Aspirin; Zinc | Metformin | Hold: Iron | Insulin',
-    ],
-    [
-      'NARRATIVE',
-      '<p>Stop:</p><p></p><p>Aspirin</p><p>Zinc</p><p></p><p></p><p>Metformin<br><br>Rest</p>',
-      'Stop: Aspirin; Zinc | Metformin | Rest',
-    ],
-    ['NARRATIVE', '<p>Stop: aspirin,<br>zinc</p><p>Rest</p>', 'Stop: aspirin, zinc | Rest'],
-    ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc<br>Start iron</p>', 'Stop aspirin, zinc; Start iron'],
-    ['NARRATIVE', '<p>Stop - aspirin</p><p>Zinc</p>', 'Stop - aspirin | Zinc'],
-    [
-      'NARRATIVE',
-      '<p>Stop:<br>Iron - at noon<br>Zinc - at night<br>Calcium: daily</p><p>Before surgery - stop:<br>Aspirin</p>',
-      'Stop: Iron - at noon; Zinc - at night; Calcium: daily | Before surgery - stop: Aspirin',
-    ],
-    [
-      'NARRATIVE',
-      '<p>Iron - 1-0-0<br>after food<br>Pan - 1-0-0</p>',
-      'Iron - 1-0-0 | after food | Pan - 1-0-0',
-    ],
-    ['LIST', '<ul><li><p>Avoid: ice</p></li><li><p>Steam</p></li></ul>', 'Avoid: ice | Steam'],
+    ['NARRATIVE', '<p>Rest</p><p></p><p></p><p>No fever<br><br>Cough</p>', 'Rest | No fever | Cough'],
+    ['NARRATIVE', '<p>Stop: aspirin</p><p>Iron - at noon</p>', 'Stop: aspirin | Iron - at noon'],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
     [
@@ -234,6 +207,10 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
     ['NARRATIVE', '<p>RE    LE</p><p>18</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop:<br>   Aspirin<br>Metformin</p>', 'br'],
+    ['NARRATIVE', '<p>Stop:</p><p>Aspirin</p><p></p><p></p><p>Metformin</p>', 'p + p'],
+    ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc</p>', 'p + p'],
+    ['NARRATIVE', '<p>Iron - 1-0-0<br>after food<br>Pan - 1-0-0</p>', 'br'],
+    ['LIST', '<ul><li><p>Stop: aspirin</p></li><li><p>Zinc</p></li></ul>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
