@@ -23,7 +23,7 @@ export function channelSteps(options: {
 }): Steps {
   const { environment, reporting, modules } = options
   const { platform, packaged, version } = environment
-  const { auth, autoLaunch, channels, helperPreferences, mainWindow, tokens, webServer, whatsApp } = modules
+  const { auth, autoLaunch, channels, helperPreferences, tokens, webServer, whatsApp } = modules
   return {
     'sign-in channels': () => auth.registerChannels(channels),
     'recording channels': () => registerRecordingChannels(channels, { platform, packaged }),
@@ -35,7 +35,7 @@ export function channelSteps(options: {
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
     'notification channels': () => modules.notifications.registerChannels(channels),
     'native recordings': () => modules.nativeRecordings.start(channels),
-    'system channels': () => registerSystemChannels({ channels, mainWindow, version, platform }),
+    'system channels': () => registerSystemChannels({ ...modules, version, platform }),
     'preference channels': () => {
       helperPreferences.register(channels)
       registerSystemAudioPreferences(channels, modules.storeOf('system-audio-prefs'))

@@ -102,6 +102,7 @@ it('exposes the file dialog and the browser with their restrictions', async () =
   registerSystemChannels({
     channels,
     mainWindow: { get: () => ({}) as never },
+    notifications: { showNotification: vi.fn() },
     version: '1.2.3',
     platform: 'win32',
   })
@@ -127,18 +128,27 @@ it('exposes the file dialog and the browser with their restrictions', async () =
   expect(desk.clipboard.text).toBe('Amlodipine 5 mg\r\n10 days\r\n')
 })
 
-it('a copy fails if another program holds the clipboard all the time', async () => {
+it('a copy fails if another program holds the clipboard all the time, and the doctor is told there too', async () => {
   vi.useFakeTimers()
   const { channels, say } = testChannels()
-  registerSystemChannels({ channels, mainWindow: { get: () => null }, version: '1.2.3', platform: 'win32' })
+  const showNotification = vi.fn()
+  registerSystemChannels({
+    channels,
+    mainWindow: { get: () => null },
+    notifications: { showNotification },
+    version: '1.2.3',
+    platform: 'win32',
+  })
   const write = vi.spyOn(clipboard, 'write').mockImplementationOnce(() => {})
   const copied = say('clipboard:write', { text: 'Ravi: 5 mg' })
   await vi.advanceTimersByTimeAsync(100)
   await copied
   expect(desk.clipboard.text).toBe('Ravi: 5 mg')
+  expect(showNotification).not.toHaveBeenCalled()
   write.mockImplementation(() => {})
   const failed = expect(say('clipboard:write', { text: 'Meera: 10 mg' })).rejects.toThrow('held')
   await vi.advanceTimersByTimeAsync(2000)
   await failed
+  expect(showNotification).toHaveBeenCalledOnce()
   vi.useRealTimers()
 })

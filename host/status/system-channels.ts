@@ -5,7 +5,7 @@ import { retry } from '../../common/retry.ts'
 import { withWindowsLines } from '../../common/windows-lines.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { PickedFile } from '../bridge/contract.ts'
-import type { MainWindow } from '../contracts.ts'
+import type { MainWindow, Notifications } from '../contracts.ts'
 import type { Platform } from '../environment.ts'
 import { openInBrowser } from '../window/own-pages.ts'
 
@@ -29,10 +29,11 @@ const fileTypes: Record<string, string> = {
 export function registerSystemChannels(options: {
   channels: HostChannels
   mainWindow: Pick<MainWindow, 'get'>
+  notifications: Pick<Notifications, 'showNotification'>
   version: string
   platform: Platform
 }): void {
-  const { channels, mainWindow, version, platform } = options
+  const { channels, mainWindow, notifications, version, platform } = options
 
   channels.handle('dialog:open-file', async (_page, wanted) => {
     const window = mainWindow.get()
@@ -55,7 +56,14 @@ export function registerSystemChannels(options: {
       if (platform === 'win32' && withoutBlanks(clipboard.readText()) !== withoutBlanks(text))
         throw new Error('The clipboard is held by another program')
     }
-    await retry(write, { attempts: 10, delayMs: 100 })
+    await retry(write, { attempts: 10, delayMs: 100 }).catch((error: unknown) => {
+      // The doctor may have turned to the program to paste into, where the page's message can't be seen
+      notifications.showNotification({
+        title: 'Nothing was copied',
+        body: 'What you copied before would be pasted. Please copy again.',
+      })
+      throw error
+    })
   })
 
   channels.handle('system:openExternal', (_page, url) => openInBrowser(url))
