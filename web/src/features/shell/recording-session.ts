@@ -10,7 +10,7 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { afterTyping } from '@/core/ui'
+import { afterTyping, isTypingInTab } from '@/core/ui'
 import {
   endRecording,
   hasJustStarted,
@@ -154,6 +154,9 @@ function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): 
   const open = sessionOf(openSessionId ?? '')
   if (!open || openSessionId === recordingSessionId()) return
   const page = window.location.href
-  if (open.patient_details?.oid === recordingSession(useAppStore.getState())?.patient_details?.oid)
-    afterTyping(() => window.location.href === page && openNewSessionPage())
+  const oid = open.patient_details?.oid
+  if (oid !== recordingSession(useAppStore.getState())?.patient_details?.oid) return
+  // Whoever is writing in the last patient's note would go on in this one's: without names, they look the same
+  if (!oid && isTypingInTab()) return
+  afterTyping(() => window.location.href === page && openNewSessionPage())
 }

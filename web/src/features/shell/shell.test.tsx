@@ -1,7 +1,7 @@
 import { act, cleanup, render } from '@testing-library/react'
 import { useEffect } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
@@ -276,6 +276,25 @@ it.each([
     expect([store().sessionV2ContentById.now?.phase, path]).toEqual(['processing', after])
   },
 )
+
+it("stays in the last patient's note while the doctor is writing there, if no session has a patient", async () => {
+  vi.useFakeTimers()
+  const tab = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => {
+    vi.useRealTimers()
+    tab.remove()
+  })
+  tab.role = 'tabpanel'
+  const field = tab.appendChild(document.createElement('textarea'))
+  store().setSessionV2Content('last', { phase: 'output' })
+  const { command } = openShell('/session?id=last')
+  session('recording')
+  field.focus()
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  command('onStop')
+  await act(() => vi.advanceTimersByTimeAsync(15_000))
+  expect(path).toBe('/session')
+})
 
 describe('a page that unloads', () => {
   const leave = (type: string, persisted = false) => {
