@@ -41,6 +41,12 @@ describe('text', () => {
       [replaceWords('5 mg', '10 mg')],
       '25 mg, 2.5 mg, then 10 mg',
     ],
+    [
+      'finds words that are partly bold',
+      'Take **one** tablet',
+      [replaceWords('one tablet', 'two')],
+      'Take **two**',
+    ],
     ['deletes words', 'Take one tablet', [replaceWords('one ', '')], 'Take tablet'],
     [
       'keeps the marks of the old words',

@@ -68,6 +68,8 @@ function compileOp(working: Working, op: PatchOp): CompiledNoteOp {
   return compileFieldOp(working, op, section, field, rest)
 }
 
+const isText = (value: unknown): value is string => typeof value === 'string'
+
 const testOf = ({ path, value }: PatchOp, current: unknown): CompiledNoteOp => ({
   op: 'test',
   path,
@@ -169,7 +171,12 @@ function compilePayloadOp(
   const section = read.key
   const current = payloads.get(section) ?? read.payload
   if (op.op === 'str_replace') {
-    const value = replaceOnce(readPointer(current, tokens), op)
+    const text = readPointer(current, tokens)
+    const { old, new: words } = op
+    // Quoted words have no markdown syntax, but may run across a bold one. The planner searches the text itself.
+    if (tokens[0] === 'markdown' && isText(text) && isText(old) && isText(words) && !text.includes(old))
+      return { op: 'str_replace', section, old, new: words }
+    const value = replaceOnce(text, op)
     // The planner searches the section's text, which does not include a pair's label
     if (read.kind === 'KEY_VALUE' && tokens.at(-1) === 'key')
       return compilePayloadOp(working, { ...op, op: 'replace', value }, read, tokens)
