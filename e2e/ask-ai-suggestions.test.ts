@@ -158,6 +158,31 @@ it('writes a letter in a new note while the doctor types on in another', async (
   await note.getByText('Dear colleague').waitFor()
 })
 
+it('opens another note only once the pointer has left the suggestion that the doctor is reading', async () => {
+  const { page, agent, askAi } = await openAppWithAssistant()
+  const { note, tab } = workspaceOf(page)
+  const isOpen = (name: string) => tab(name).and(page.locator('[aria-selected=true]')).waitFor()
+  await askAi.open()
+  agent.replyWith(async (turn) => {
+    const { document_id, version } = (await turn.callTool('read_note')).structuredContent
+    const ops = [
+      { op: 'test', path: '/version', value: version },
+      { op: 'append', path: '/sections/-', text: '## Warning\n\nNo ibuprofen' },
+    ]
+    await turn.callTool('edit_note', { document_id, ops })
+    await note.getByRole('button', { name: 'Accept' }).hover()
+    await turn.callTool('create_blank_note')
+    turn.say('Now the letter.')
+  })
+  await askAi.ask('Add a warning, and write a letter')
+  await askAi.panel.getByText('Now the letter.').waitFor()
+  await isOpen('Clinical Notes')
+  await page.mouse.down()
+  await page.mouse.up()
+  await note.getByRole('heading', { name: 'Warning' }).waitFor()
+  await isOpen('Note 1')
+})
+
 it('accepts a value that is suggested in a narrow column', async () => {
   const { page, agent, askAi } = await openAppWithAssistant()
   const { press, tab, note } = workspaceOf(page)

@@ -10,6 +10,7 @@ let typedOn: EventTarget | undefined
  * Tab leads here from the fields of a table. Whoever types on presses nothing with the space after the first word.
  */
 export const settleOnce = {
+  'data-settles': '',
   onMouseDown(event: MouseEvent) {
     if (event.target instanceof Element && event.target.closest('button')) event.preventDefault()
   },

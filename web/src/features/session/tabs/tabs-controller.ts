@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
 import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
-import { afterTyping, isTypingInTab, typeOnInHiddenField } from '@/core/ui'
+import { afterTyping, isTypingInTab, pointerRest, typeOnInHiddenField } from '@/core/ui'
 import {
   cancelAgentRun,
   cancelDocumentRuns,
@@ -49,6 +49,14 @@ export interface TabsState {
 }
 
 export type TabsController = ReturnType<typeof createTabsController>
+
+/** With the pointer on a suggestion, the doctor is reading it and about to press "Accept". */
+const isOnSuggestion = () => !!document.querySelector('[data-settles]:hover')
+
+function afterReview(act: () => void): void {
+  if (isOnSuggestion()) setTimeout(() => void pointerRest().then(() => afterReview(act)), 200)
+  else afterTyping(act)
+}
 
 // Shared by all workspaces of the page.
 const beingDeleted = new Set<string>()
@@ -137,20 +145,20 @@ export function createTabsController(sessionId: string) {
     return next
   }
 
-  /** For a change of tab that the doctor did not make: it waits while they are typing. */
+  /** For a change of tab that the doctor did not make: it waits while they are typing, or reading a suggestion. */
   function updateAfterTyping(change: Partial<TabsState>): void {
     const { activeTab } = state()
     const { activeTab: wanted = activeTab } = change
     if (wanted === activeTab) return update(change)
     const comeBack = () => setActiveTab(activeTab)
-    if (!isTypingInTab()) {
+    if (!isTypingInTab() && !isOnSuggestion()) {
       typeOnInHiddenField(comeBack)
       return update(change)
     }
     waitingTab = wanted
     // It loads in the background, so that Ask AI can write in it while the doctor types on
     update({ ...change, activeTab, mountedDocIds: [...new Set([...state().mountedDocIds, wanted])] })
-    afterTyping(() => {
+    afterReview(() => {
       if (waitingTab && state().activeTab === activeTab) {
         typeOnInHiddenField(comeBack)
         setActiveTab(waitingTab)
