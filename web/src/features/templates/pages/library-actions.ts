@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
-import { useAppStore } from '@/core/store'
+import { useAppStore, type NamedOption } from '@/core/store'
 import { toast } from '@/core/ui'
 import { readServerLists } from '@/core/user-config'
 import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
@@ -16,6 +16,9 @@ import {
 } from '../template-config'
 import { refreshTemplates } from '../use-all-templates'
 
+const defaultOutput = () => useAppStore.getState().userLevelPreferences.output_format_template[0]
+const newDefault = ({ name }: NamedOption) => ({ description: `New sessions now use “${name}”.` })
+
 const libraryWithout = (id: string) => currentLibrary().filter((entry) => entry.id !== id)
 
 export async function toggleLibraryMembership({ id, title }: TemplateListEntry): Promise<void> {
@@ -23,9 +26,11 @@ export async function toggleLibraryMembership({ id, title }: TemplateListEntry):
   if (!hasTemplate(currentLibrary(), id)) {
     const added = await addToMyTemplates({ id, name: title || '' })
     if (!added.ok) return toast.error(added.message)
-    toast.success('Template added to My Library')
+    const before = defaultOutput()
     // If it is the saved default output, another template has stood in for it.
     await readServerLists()
+    const now = defaultOutput()
+    toast.success('Template added to My Library', now && now.id !== before?.id ? newDefault(now) : {})
     return
   }
   if (currentLibrary().length === 1)
@@ -60,5 +65,5 @@ function removeFromDefaultOutputs(id: string, library: MyTemplateEntry[]): { des
     ...userLevelPreferences,
     output_format_template: kept.length ? kept : library.slice(0, 1),
   })
-  return kept.length || !library[0] ? {} : { description: `New sessions now use “${library[0].name}”.` }
+  return kept.length || !library[0] ? {} : newDefault(library[0])
 }

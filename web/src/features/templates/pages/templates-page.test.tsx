@@ -54,7 +54,10 @@ it('moves the default output to the next template and back, and refuses to empty
   expect(defaultOutput()).toBe('Patient Summary')
   await userEvent.click(screen.getByRole('tab', { name: 'All templates' }))
   await userEvent.click((await card('Clinical Notes')).getByRole('switch'))
-  await waitFor(() => expect(defaultOutput()).toBe('Clinical Notes'))
+  await waitFor(() => expect(app.toasts).toHaveLength(4))
+  expect(defaultOutput()).toBe('Clinical Notes')
+  const restored = 'New sessions now use “Clinical Notes”.'
+  expect(toast.success).toHaveBeenLastCalledWith(expect.any(String), { description: restored })
 })
 
 it('switches off one template only when the next one moves up under a double click', async () => {
