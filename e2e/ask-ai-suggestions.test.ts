@@ -135,13 +135,16 @@ it('writes a letter in a new note while the doctor types on in another', async (
     await note.getByText('No breathlessness').click()
     await page.keyboard.type('Smokes')
     const { document_id } = (await turn.callTool('create_blank_note')).structuredContent
-    const { version } = (await turn.callTool('read_note', { document_id })).structuredContent
-    const text = '## Referral\n\nDear colleague'
-    const ops = [
-      { op: 'test', path: '/version', value: version },
-      { op: 'append', path: '/sections/-', text },
-    ]
-    result = await turn.callTool('edit_note', { document_id, ops })
+    const suggest = async (letter: string) => {
+      const { version } = (await turn.callTool('read_note', { document_id })).structuredContent
+      const ops = [
+        { op: 'test', path: '/version', value: version },
+        { op: 'append', path: '/sections/-', text: `## Referral\n\n${letter}` },
+      ]
+      return turn.callTool('edit_note', { document_id, ops })
+    }
+    result = await suggest('Dear colleague, please see him')
+    await suggest('Dear colleague, please see him. He smokes')
     turn.say('The letter is ready.')
   })
   await askAi.ask('Write a referral letter')
@@ -155,7 +158,9 @@ it('writes a letter in a new note while the doctor types on in another', async (
   await note.getByText('Smokes daily').waitFor()
 
   await askAi.composer.click()
-  await note.getByText('Dear colleague').waitFor()
+  await expect
+    .poll(() => note.getByText('Dear colleague').allInnerTexts())
+    .toEqual(['Dear colleague, please see him. He smokes'])
 })
 
 it('opens another note only once the pointer has left the suggestion that the doctor is reading', async () => {

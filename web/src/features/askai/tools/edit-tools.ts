@@ -70,7 +70,10 @@ async function openTarget(
 
 export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
   const target = await openTarget(sessionId, input.document_id, call)
-  const context = { ...target, sections: splitNoteSections(target.editor.state.doc) }
+  const changed = changedSinceRead(sessionId, call.messageId, target.documentId)
+  // The agent then corrects it in the same reply, which must replace it, as "make it 5 days" does in the next one
+  const messageId = changed ? `${call.messageId} ${call.requestId}` : call.messageId
+  const context = { ...target, messageId, sections: splitNoteSections(target.editor.state.doc) }
   const foundName = (id: string) => foundMedicineName(sessionId, id)
   const { ops, plan } = checkBaseVersions({ ...context, foundName }, input)
   dismissRevertedCells(context, ops, plan.edits)
@@ -95,7 +98,6 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
       old.messageId !== target.messageId &&
       suggestions.some(({ row, sectionKey }) => row && old.row && sectionKey === old.sectionKey),
   )
-  const changed = changedSinceRead(sessionId, call.messageId, target.documentId)
   const warnings = [
     ...(changed ? [changed] : []),
     ...plan.warnings,
