@@ -90,6 +90,18 @@ it('keeps both changes when the dialog is used again during a slow save', async 
   expect(app.writes()[1]).toMatchObject({ auto_download: true, input_languages: [{}, { id: 'hi' }] })
 })
 
+it('saves the defaults too that were changed before another page was saved', async () => {
+  const app = await openApp()
+  vi.stubGlobal('desktopSettingsApi', {})
+  app.show()
+  await screen.findByRole('button', { name: 'English (India)' })
+  await userEvent.click(screen.getByRole('switch', { name: 'Auto Download' }))
+  await userEvent.click(button('Desktop Widget'))
+  await userEvent.click(button('Save changes'))
+  await waitFor(() => expect(app.onOpenChange).toHaveBeenCalledWith(false))
+  expect(app.writes()).toMatchObject([{ auto_download: true }])
+})
+
 it('lets automatic detection replace the other languages, and needs a language to save', async () => {
   const app = await openApp()
   app.show()

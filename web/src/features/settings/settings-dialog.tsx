@@ -8,7 +8,7 @@ import {
   SlidersHorizontal,
   type LucideIcon,
 } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { getHubHost } from '@/core/hosts'
 import { getStorage, useCapabilities, useSystem } from '@/core/platform'
@@ -19,7 +19,7 @@ import { DesktopDownloadPanel } from './desktop-widget/desktop-download-panel'
 import { DesktopWidgetPanel } from './desktop-widget/desktop-widget-panel'
 import { useDesktopWidgetSettings } from './desktop-widget/use-desktop-widget-settings'
 import { PrintLayoutPage } from './print-layout-page'
-import { UserDefaultsPage } from './user-defaults/user-defaults-page'
+import { UserDefaultsPage, type SaveDefaults } from './user-defaults/user-defaults-page'
 
 const PAGES = {
   'user-defaults': { label: 'User Defaults', Icon: SlidersHorizontal },
@@ -39,7 +39,12 @@ export function SettingsDialog({
   const navigate = useNavigate()
   const hasDesktopSettings = useCapabilities().has('desktop-settings')
   const [page, setPage] = useState<SettingsPageId>('user-defaults')
-  const widget = useDesktopWidgetSettings(() => onOpenChange(false))
+  const saveDefaults = useRef<SaveDefaults>(null)
+  // For the doctor, "Save changes" means those on the other page, too
+  const widget = useDesktopWidgetSettings(() => {
+    if (saveDefaults.current) void saveDefaults.current()
+    else onOpenChange(false)
+  })
 
   function changeOpen(next: boolean) {
     widget.shortcut.cancelListening()
@@ -74,7 +79,7 @@ export function SettingsDialog({
             <ChevronRight aria-hidden className="size-4 text-ink-faint" />
             {PAGES[page].label}
           </h2>
-          <UserDefaultsPage isShown={page === 'user-defaults'} onClose={close} />
+          <UserDefaultsPage isShown={page === 'user-defaults'} saveRef={saveDefaults} onClose={close} />
           {page === 'customise-print-settings' && <PrintLayoutPage />}
           {page === 'desktop-widget' &&
             (hasDesktopSettings ? (

@@ -1,16 +1,27 @@
 import { Cpu, Download, FileText, Languages, MessagesSquare, Plug, Volume2 } from 'lucide-react'
+import { useImperativeHandle, type Ref } from 'react'
 import { useAppStore } from '@/core/store'
 import { Button, ButtonWrapper, OptionMultiSelect, OptionSelect, Switch } from '@/core/ui'
 import { autoDetectFirst, languageChoice, MODEL_TYPES } from '@/core/user-config'
 import { SettingsCard, SettingsPage } from '../settings-layout'
 import { useUserDefaults } from './use-user-defaults'
 
+/** Saves the edits and closes the dialog. Null if there are none to save. */
+export type SaveDefaults = (() => Promise<void>) | null
+
+interface UserDefaultsPageProps {
+  isShown: boolean
+  saveRef: Ref<SaveDefaults>
+  onClose: () => void
+}
+
 /** Stays mounted while another page is shown, so that its edits last until the dialog closes. */
-export function UserDefaultsPage({ isShown, onClose }: { isShown: boolean; onClose: () => void }) {
+export function UserDefaultsPage({ isShown, saveRef, onClose }: UserDefaultsPageProps) {
   const config = useAppStore((state) => state.appConfig)
   const library = useAppStore((state) => state.userSelectedTemplatesList)
   const { form, edit, showsSystemAudio, systemAudio, setSystemAudio, canSave, isSaving, save } =
     useUserDefaults(onClose)
+  useImperativeHandle<SaveDefaults, SaveDefaults>(saveRef, () => (canSave && !isSaving ? save : null))
   if (!isShown) return null
 
   const languages = autoDetectFirst(config.supported_languages)
