@@ -5,8 +5,10 @@ import { isInTextField } from './text-field'
 const QUIET_MS = 10_000
 
 let lastTypedAt = -Infinity
-const noteTyping = () => {
-  lastTypedAt = performance.now()
+const noteTyping = (event: Event) => {
+  // Only keys have these. The shortcut that ends a recording is not typing
+  const { altKey, ctrlKey, metaKey } = event as KeyboardEvent
+  if (!altKey && !ctrlKey && !metaKey) lastTypedAt = performance.now()
 }
 for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, noteTyping, true)
 
@@ -16,6 +18,10 @@ function fieldInTab(): HTMLElement | null {
   const isInTab = isInTextField(activeElement) && activeElement!.closest('[role=tabpanel]')
   return isInTab ? (activeElement as HTMLElement) : null
 }
+
+/** True also in a field outside the tabs, such as the patient search. */
+export const isTyping = () =>
+  isInTextField(document.activeElement) && performance.now() - lastTypedAt < QUIET_MS
 
 /** For how long the doctor has to stay quiet until what they type in may be hidden. */
 const remainingQuiet = () => (fieldInTab() ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0)

@@ -1,4 +1,4 @@
-export { afterTyping, isTypingInTab, typeOnInHiddenField } from './after-typing'
+export { afterTyping, isTyping, isTypingInTab, typeOnInHiddenField } from './after-typing'
 export { pointerRest, useAtRest } from './pointer-rest'
 export { hasTypedAhead, isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
 export { cn } from './cn'

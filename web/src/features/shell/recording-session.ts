@@ -10,7 +10,7 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { afterTyping, isTypingInTab } from '@/core/ui'
+import { afterTyping, isTyping } from '@/core/ui'
 import {
   endRecording,
   hasJustStarted,
@@ -156,7 +156,7 @@ function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): 
   const page = window.location.href
   const oid = open.patient_details?.oid
   if (oid !== recordingSession(useAppStore.getState())?.patient_details?.oid) return
-  // Whoever is writing in the last patient's note would go on in this one's: without names, they look the same
-  if (!oid && isTypingInTab()) return
+  // Whoever is writing in the last patient's note, or choosing their name, would go on in this one's: they look the same
+  if (!oid && isTyping()) return
   afterTyping(() => window.location.href === page && openNewSessionPage())
 }

@@ -277,23 +277,24 @@ it.each([
   },
 )
 
-it("stays in the last patient's note while the doctor is writing there, if no session has a patient", async () => {
+it.each([
+  ['opens after a shortcut', { key: 'Alt', altKey: true }, '/new-session'],
+  ['waits for a doctor who is typing', { key: 'a' }, '/session'],
+])("a recording's page %s in the last one's, if neither has a patient", async (_what, key, after) => {
   vi.useFakeTimers()
-  const tab = document.body.appendChild(document.createElement('div'))
+  const field = document.body.appendChild(document.createElement('input'))
   onTestFinished(() => {
     vi.useRealTimers()
-    tab.remove()
+    field.remove()
   })
-  tab.role = 'tabpanel'
-  const field = tab.appendChild(document.createElement('textarea'))
   store().setSessionV2Content('last', { phase: 'output' })
   const { command } = openShell('/session?id=last')
   session('recording')
   field.focus()
-  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  field.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true }))
   command('onStop')
   await act(() => vi.advanceTimersByTimeAsync(15_000))
-  expect(path).toBe('/session')
+  expect(path).toBe(after)
 })
 
 describe('a page that unloads', () => {
