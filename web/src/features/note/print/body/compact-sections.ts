@@ -34,11 +34,11 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
-/** As in "Stop: aspirin", "Stop - aspirin" or "Stop => aspirin". */
-const LABELLED = /(:|\s([-–—→]|[-=]+>))\s/
+/** As in "Stop: aspirin", "Stop:- aspirin", "Stop- aspirin", "Stop => aspirin" or "Stop aspirin". */
+const LABELLED = /(:-?|[=→]|[\s\p{L})][-–—]|[-=]+>)\s|^(stop|hold|omit)\b/iu
 
 /** The next line belongs to this one. */
-const GOES_ON = /[:,]$/
+const GOES_ON = /[:,=→–—-]$/
 
 /**
  * Text whose groups of lines are separated by blank lines. Null if its lines have to stay: on one line, the "Zinc" below
