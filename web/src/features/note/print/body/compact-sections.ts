@@ -4,6 +4,7 @@ import {
   ENDS_WITH_PUNCTUATION,
   entryNodes,
   flattenText,
+  itemsOf,
   joined,
   joinLines,
   MERGED,
@@ -35,7 +36,7 @@ function needsItsLines(paragraph: Element): boolean {
 }
 
 /** As in "Stop: aspirin", "Stop:- aspirin", "Stop- aspirin", "Stop => aspirin" or "Stop aspirin". */
-const LABELLED = /(:-?|[=→]|[\s\p{L})][-–—]|[-=]+>)\s|^(stop|hold|omit)\b/iu
+const LABELLED = /(:-?|[=→]|[\s\p{L})][-–—]|[-=]+>)\s|^(\d+\. )?(stop|hold|omit)\b/iu
 
 /** The next line belongs to this one. */
 const GOES_ON = /[:,=→–—-]$/
@@ -60,7 +61,7 @@ function keepsItsLines(value: Element): boolean {
 
 /** The typed lines of a paragraph, or the items of a list. */
 function linesOf(element: Element): string[] {
-  if (element.matches('ul, ol')) return [...element.children].map(flattenText)
+  if (element.matches('ul, ol')) return itemsOf(element)
   return element.matches('p') ? textWithBreaks(element).split('\n').map(normalise) : [flattenText(element)]
 }
 

@@ -54,11 +54,18 @@ const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, b
 export const textWithBreaks = (node: Node): string =>
   node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
+/** A list's items. Those of a numbered one keep their numbers, which "repeat step 2" may refer to. */
+export function itemsOf(list: Element): string[] {
+  const start = Number(list.getAttribute('start') ?? 1)
+  const texts = [...list.children].map(flattenText)
+  return list.matches('ol') ? texts.map((text, index) => `${start + index}. ${text}`) : texts
+}
+
 /** An element's text on one line: blocks are joined by a space, list items by a semicolon. */
 export function flattenText(element: Element | null | undefined): string {
   if (!element || element.matches('button')) return ''
   if (element.matches('input')) return onOneLine(element.getAttribute('value'))
-  if (element.matches('ul, ol')) return joinLines([...element.children].map(flattenText))
+  if (element.matches('ul, ol')) return joinLines(itemsOf(element))
   if (!element.querySelector(BLOCKS)) return onOneLine(textWithBreaks(element))
   const parts: string[] = []
   let inline = ''

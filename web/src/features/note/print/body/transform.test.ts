@@ -171,6 +171,7 @@ describe('the compact layout', () => {
     ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest; Fluids'],
     ['LIST', '<ul><li><p>No vomiting</p></li><li><p>Loose stools</p></li></ul>', 'No vomiting; Loose stools'],
     ['LIST', '<ul><li>Take rest.</li><li>Drink water.</li></ul>', 'Take rest. Drink water.'],
+    ['LIST', '<ol start="2"><li><p>Bend</p></li><li><p>Repeat 2</p></li></ol>', '2. Bend; 3. Repeat 2'],
     ['LIST', '<ul><li>Knee bends\nNot stairs</li></ul>', 'Knee bends; Not stairs'],
     ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days | Hb <b>9'],
     [
