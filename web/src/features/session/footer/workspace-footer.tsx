@@ -7,7 +7,7 @@ import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
-import { LeftOutNotice, warnOfLeftOut } from '../publish/left-out-notice'
+import { LeftOutNotice, LeftOutNotices, warnOfLeftOut } from '../publish/left-out-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
@@ -159,7 +159,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           description={
             <>
               {`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
-              <LeftOutNotice sessionId={sessionId} documentId={documentId} className="mt-3" />
+              <LeftOutNotices sessionId={sessionId} />
             </>
           }
           confirmText="End visit"
