@@ -33,7 +33,7 @@ const sessions: Service = {
 const folders: string[] = []
 const programs: Program[] = []
 
-async function start(settings: SettingsFile = {}, args: string[] = []): Promise<Program> {
+async function start(settings: SettingsFile = {}, args: string[] = [], env = {}): Promise<Program> {
   const userData = signedInFolder()
   const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
   folders.push(userData, appFolder)
@@ -41,7 +41,7 @@ async function start(settings: SettingsFile = {}, args: string[] = []): Promise<
   mkdirSync(export_, { recursive: true })
   writeFileSync(join(export_, 'index.html'), testPage)
   const services = await startTestServices([sessions])
-  const program = await startProgram({ userData, services, args, settings: { appFolder, ...settings } })
+  const program = await startProgram({ userData, services, args, env, settings: { appFolder, ...settings } })
   programs.push(program)
   return program
 }
@@ -85,6 +85,12 @@ it('forwards deep links from a second instance without disturbing a recording', 
   expect((await heardBy(page)).filter((word) => word === 'start')).toHaveLength(1)
   expect((await program.call('windows')).map(({ title }) => title)).toEqual(['NalvoScribe'])
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
+})
+
+it('records from a link that started the program on macOS', async () => {
+  const program = await start({ platform: 'darwin' }, [], { SHELL_OPEN_URL: 'nalvodoc://recording/start' })
+  const page = await readyPage(program)
+  await until('the start', async () => (await heardBy(page)).includes('start'))
 })
 
 it('takes commands from the menu, the shortcuts and the tray', async () => {

@@ -129,7 +129,8 @@ function startHost(): void {
   })
   app.on('open-url', (event, url) => {
     event.preventDefault()
-    deepLinks.handleDeepLink(url)
+    // The link may have started the program: neither the doctor's login nor a window is there yet.
+    void app.whenReady().then(() => deepLinks.handleDeepLink(url))
   })
   app.on('activate', () => {
     // macOS can emit this during launch, before a window can be created.

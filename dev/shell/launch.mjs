@@ -32,4 +32,6 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
     electron.app.quit()
   })
 await import(pathToFileURL(resolve(main)).href)
+const link = process.env.SHELL_OPEN_URL
+if (link) electron.app.emit('open-url', { preventDefault() {} }, link)
 await electron.app.start()
