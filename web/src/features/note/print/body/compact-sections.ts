@@ -48,8 +48,10 @@ const GOES_ON = /[:,=→–—-]$/
 function foldText(text: string): Entry[] | null {
   const groups = text.split(/\n\s*\n/).map((group) => group.split('\n').map(normalise).filter(Boolean))
   const lines = groups.flat()
-  const details = lines.every((line) => LABELLED.test(line)) ? lines : groups.map(joinLines).filter(Boolean)
-  const areMixed = details !== lines && lines.some((line) => LABELLED.test(line) || GOES_ON.test(line))
+  // Each line says all of it. Below "Stop:", "amlodipine - once daily" doesn't
+  const areWhole = lines.every((line) => LABELLED.test(line) && !GOES_ON.test(line))
+  const details = areWhole ? lines : groups.map(joinLines).filter(Boolean)
+  const areMixed = !areWhole && lines.some((line) => LABELLED.test(line) || GOES_ON.test(line))
   return areMixed && lines.length > 1 ? null : details.map((detail) => ({ detail }))
 }
 
