@@ -35,30 +35,26 @@ function needsItsLines(paragraph: Element): boolean {
   return ALIGNED.test(text) || WRAPPED.test(`${text}\n${next?.matches('p') ? next.textContent : ''}`)
 }
 
-/** As in "Stop: aspirin", "Stop:- aspirin", "Stop- aspirin", "Stop => aspirin" or "Stop aspirin". */
-const LABELLED = /(:-?|[=→]|[\s\p{L})][-–—]|[-=]+>)\s|^(\d+\. )?(stop|hold|omit)\b/iu
-
 /** The next line belongs to this one. */
 const GOES_ON = /[:,=→–—-]$/
 
 /**
- * Text whose groups of lines are separated by blank lines. Null if its lines have to stay: on one line, the "Zinc" below
- * "Stop: aspirin" would seem to be stopped too.
+ * Typed lines on one line, with a bar between them: in "Stop aspirin; zinc", zinc would seem to be stopped too. Null if
+ * they have to stay, as those below "Stop:", or in groups that a blank line separates.
  */
-function foldText(text: string): Entry[] | null {
-  const groups = text.split(/\n\s*\n/).map((group) => group.split('\n').map(normalise).filter(Boolean))
-  const lines = groups.flat()
-  // Each line says all of it. Below "Stop:", "amlodipine - once daily" doesn't
-  const areWhole = lines.every((line) => LABELLED.test(line) && !GOES_ON.test(line))
-  const details = areWhole ? lines : groups.map(joinLines).filter(Boolean)
-  const areMixed = !areWhole && lines.some((line) => LABELLED.test(line) || GOES_ON.test(line))
-  return areMixed && lines.length > 1 ? null : details.map((detail) => ({ detail }))
+function foldText(text: string): string | null {
+  const groups = text.trim().split(/\n\s*\n/)
+  const lines = groups.flatMap((group) => group.split('\n').map(normalise))
+  if (lines.some((line) => GOES_ON.test(line)) && lines.length > 1) return null
+  return groups.length > 1 && groups.length < lines.length ? null : joinLines(lines, ' | ')
 }
 
-/** True for a field's value whose lines have to stay. */
-function keepsItsLines(value: Element): boolean {
+/** A field's value has no bars: what stands below its "Stop: aspirin" would seem to be stopped too. */
+const LABEL_ABOVE_LINE = /[:=→–—-](\s.*)?\n\s*\S/
+
+function needsItsFieldLines(value: Element): boolean {
   const paragraphs = all(value, 'p')
-  return !foldText((paragraphs.length ? paragraphs : [value]).map(textWithBreaks).join('\n'))
+  return LABEL_ABOVE_LINE.test((paragraphs.length ? paragraphs : [value]).map(textWithBreaks).join('\n'))
 }
 
 /** The typed lines of a paragraph, or the items of a list. */
@@ -87,17 +83,17 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
   if (all(section, 'p').some(needsItsLines)) return null
-  if (all(section, '.print-field > bdi, .kv-item > :last-child').some(keepsItsLines)) return null
+  if (all(section, '.print-field > bdi, .kv-item > :last-child').some(needsItsFieldLines)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
   let text = ''
 
   function addText(): boolean {
-    const folded = foldText(text)
-    entries.push(...(folded ?? []))
+    const detail = foldText(text)
+    if (detail) entries.push({ detail })
     text = ''
-    return folded !== null
+    return detail !== null
   }
 
   function read(element: Element): boolean {

@@ -37,9 +37,9 @@ export const ENDS_WITH_PUNCTUATION = /[.,:;!?।]$/
  * Puts lines or list items on one line. They stay separate statements: "No vomiting, loose stools" would deny both, and
  * "Stop aspirin, insulin 10 units" stop both.
  */
-export const joinLines = (lines: readonly (string | undefined)[]) =>
+export const joinLines = (lines: readonly (string | undefined)[], separator = '; ') =>
   lines.reduce<string>(
-    (text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : '; '),
+    (text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : separator),
     '',
   )
 
