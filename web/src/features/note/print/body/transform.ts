@@ -67,7 +67,7 @@ function keepDosesTogether(body: Element): void {
     // An inline block would lose the line through or under it
     if (text.parentElement?.closest(`${STRUCK}, u`)) continue
     // With a group in the expression, every second part is a match
-    const parts = text.data.split(/(\S*\p{N}[-–]\p{N}\S*)/u)
+    const parts = text.data.split(/(\S*\p{N}(?: ?[-–] ?\p{N}\S*)+)/u)
     if (parts.length > 1)
       text.replaceWith(...parts.map((part, index) => (index % 2 ? build('span', 'print-dose', part) : part)))
   }
