@@ -156,7 +156,7 @@ function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): 
   const page = window.location.href
   const oid = open.patient_details?.oid
   if (oid !== recordingSession(useAppStore.getState())?.patient_details?.oid) return
-  // Whoever is writing in the last patient's note, or choosing their name, would go on in this one's: they look the same
-  if (!oid && isTyping()) return
+  // Whoever is at work in the last patient's page, or adding their name, would go on in this one's: they look the same
+  if (!oid && (isTyping() || document.querySelector('[role=dialog]'))) return
   afterTyping(() => window.location.href === page && openNewSessionPage())
 }

@@ -278,9 +278,10 @@ it.each([
 )
 
 it.each([
-  ['opens after a shortcut', { key: 'Alt', altKey: true }, '/new-session'],
-  ['waits for a doctor who is typing', { key: 'a' }, '/session'],
-])("a recording's page %s in the last one's, if neither has a patient", async (_what, key, after) => {
+  ['opens after a shortcut', '', { key: 'Alt', altKey: true }, '/new-session'],
+  ["doesn't close a form", 'dialog', { key: 'Alt', altKey: true }, '/session'],
+  ["doesn't interrupt typing", '', { key: 'a' }, '/session'],
+])("a recording's page %s in the last one's, if neither has a patient", async (_what, role, key, after) => {
   vi.useFakeTimers()
   const field = document.body.appendChild(document.createElement('input'))
   onTestFinished(() => {
@@ -290,6 +291,7 @@ it.each([
   store().setSessionV2Content('last', { phase: 'output' })
   const { command } = openShell('/session?id=last')
   session('recording')
+  field.setAttribute('role', role)
   field.focus()
   field.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true }))
   command('onStop')
