@@ -307,14 +307,15 @@ it('keeps the space between groups of lines', () => {
 
 it('keeps the numbers of a dose on one line', () => {
   const { body } = print(
-    '<p>Twice a day (1-0-1), then ½-0-½ or 2.5–5 ml - not 3 - or 1 - 0 - 1, <s>4-5</s></p>',
+    '<p>Twice a day (1-0-1), then ½-0-½ or 2.5–5 ml - not 3 - or 1 - 0 - 1 or LE - 0.75, <s>4-5</s></p>',
     false,
   )
   expect([...body.querySelectorAll('.print-dose')].map((dose) => dose.textContent)).toEqual([
     '(1-0-1),',
     '½-0-½',
     '2.5–5',
-    '1 - 0 - 1,',
+    '1 - 0 - 1',
+    '- 0.75,',
   ])
 })
 

@@ -58,7 +58,10 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   return body.innerHTML
 }
 
-/** A line may end after a hyphen: of "then 0-0-1 for 5 days", the next one would say "1 for 5 days". */
+/**
+ * A line may end after a hyphen: of "then 0-0-1 for 5 days", the next one would say "1 for 5 days", and the "- 0.75" of
+ * glasses would lose its sign.
+ */
 function keepDosesTogether(body: Element): void {
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
   const found: Text[] = []
@@ -67,7 +70,7 @@ function keepDosesTogether(body: Element): void {
     // An inline block would lose the line through or under it
     if (text.parentElement?.closest(`${STRUCK}, u`)) continue
     // With a group in the expression, every second part is a match
-    const parts = text.data.split(/(\S*\p{N}(?: ?[-–] ?\p{N}\S*)+)/u)
+    const parts = text.data.split(/((?<!\S)[-–+] \p{N}\S*|\S*\p{N}(?: ?[-–] ?\p{N}\S*)+)/u)
     if (parts.length > 1)
       text.replaceWith(...parts.map((part, index) => (index % 2 ? build('span', 'print-dose', part) : part)))
   }
