@@ -48,7 +48,7 @@ export function afterTyping(act: () => void): void {
 
 /**
  * Call it before a change of tab that hides the field with the caret. Whoever then types on without looking goes on there:
- * their first letter calls `show`, which brings the field back.
+ * their first letter or new line calls `show`, which brings the field back.
  */
 export function typeOnInHiddenField(show: () => void): void {
   const field = fieldInTab() as HTMLInputElement | null
@@ -63,7 +63,7 @@ export function typeOnInHiddenField(show: () => void): void {
       if (key === 'Shift') return
       listening.abort()
       const hasLeft = isInTextField(document.activeElement) || !field.isConnected
-      if (key.length > 1 || ctrlKey || metaKey || hasLeft) return
+      if ((key.length > 1 && key !== 'Enter') || ctrlKey || metaKey || hasLeft) return
       show()
       // Once React has shown it, and before the letter is typed
       queueMicrotask(() => {
