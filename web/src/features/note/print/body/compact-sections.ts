@@ -36,7 +36,7 @@ function needsItsLines(paragraph: Element): boolean {
 }
 
 /** The next line belongs to this one. */
-const GOES_ON = /[:,=→–—-]$|^(stop|avoid|hold|omit)$/i
+const GOES_ON = /[:,=→–—-]$/
 
 /**
  * Typed lines on one line, with a bar between them: in "Stop aspirin; zinc", zinc would seem to be stopped too. Null if

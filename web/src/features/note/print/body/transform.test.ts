@@ -206,7 +206,6 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Stop:<br>   Aspirin<br>Metformin</p>', 'br'],
     ['NARRATIVE', '<p>Stop:</p><p>Aspirin</p><p></p><p></p><p>Metformin</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc</p>', 'p + p'],
-    ['NARRATIVE', '<p>Stop</p><p>Aspirin</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop:</p><p>Iron - at noon</p><p>Zinc - at night</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop<br>Aspirin</p><p>Metformin</p>', 'p + p'],
     ['NARRATIVE', '<p>Avoid -</p><p>Aspirin</p><p>Zinc</p>', 'p + p'],
