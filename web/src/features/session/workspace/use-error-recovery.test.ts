@@ -49,6 +49,14 @@ it('does not end a session whose number of files is unknown', async () => {
   expect(sessionOf('s1')).toMatchObject({ phase: 'error', ui: { transcript_loading: { raw: false } } })
 })
 
+it('does not end a recording of another computer that has not sent any of it yet', async () => {
+  sdk.getSessionStatus.mockResolvedValue({ success: true, data: { audio_files_received: 0 } })
+  setSession({ phase: 'output', user_status: 'recording_started' })
+  await recovery().handleRecommit()
+  expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+  expect(sessionOf('s1')).toMatchObject({ phase: 'output', error: null })
+})
+
 it('allows a new session after a failed creation', async () => {
   setSession({ phase: 'error', error: { code: 'create_session_failed', message: '' } })
   useAppStore.getState().setRecordingSessionId('s1')

@@ -1,7 +1,9 @@
 import { useMemo } from 'react'
+import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
+  mayRecordElsewhere,
   recordingSessionId,
   sessionOf,
   useAppStore,
@@ -9,6 +11,7 @@ import {
   type SessionDocument,
 } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { retryFailedRuns } from '@/features/note'
 import {
   dropFailedCreation,
@@ -90,6 +93,14 @@ async function recommit(session_id: string): Promise<void> {
   }
   const { setTranscriptLangLoading } = useAppStore.getState()
   running.add(session_id)
+  if (mayRecordElsewhere(session) && (await isAllAudioElsewhere(session_id))) {
+    running.delete(session_id)
+    toast.warning('Nothing of this recording has arrived yet', {
+      id: `elsewhere-${session_id}`,
+      description: 'Open the session on the computer that recorded it.',
+    })
+    return
+  }
   setTranscriptLangLoading(session_id, 'raw', true)
   telemetry.log({ name: 'transcript_recommit', properties: { session_id, user_status: session.user_status } })
   changeSession(session_id, ({ transcript, documents }) => ({
@@ -116,13 +127,20 @@ const withoutContent = (document: SessionDocument) => ({ ...document, content: n
 /** A reopened session has no local list of its chunks; ending it with 0 would tell the service it has no audio. */
 async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
   if (sessionOf(sessionId)?.uploaded_chunks.length) return finishRecording(sessionId)
-  return finishRecording(sessionId, async () => {
-    const response = await withAuthRetry(
-      () => scribeService.getSessionStatus(sessionId),
-      'get session status',
-    )
-    return response.success ? response.data.audio_files_received : null
-  })
+  return finishRecording(sessionId, () => countReceivedFiles(sessionId))
+}
+
+async function countReceivedFiles(sessionId: string): Promise<number | null> {
+  const response = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
+  return response.success ? response.data.audio_files_received : null
+}
+
+/** The computer that has the audio would not send it any more if the session was ended here. */
+async function isAllAudioElsewhere(sessionId: string): Promise<boolean> {
+  const hasCopies = await getBlobStore()
+    .has(sessionId)
+    .catch(() => false)
+  return !hasCopies && (await countReceivedFiles(sessionId)) === 0
 }
 
 /** The recorder's controls act on whatever it records now, which may be the next patient. */
