@@ -4,11 +4,13 @@ import { isInTextField } from './text-field'
 /** Whoever types while the patient talks pauses to listen, and goes on without looking. */
 const QUIET_MS = 10_000
 
+const isMac = navigator.platform.toUpperCase().includes('MAC')
+
 let lastTypedAt = -Infinity
 const noteTyping = (event: Event) => {
-  // Only keys have these. The shortcut that ends a recording is not typing
-  const { altKey, ctrlKey, metaKey } = event as KeyboardEvent
-  if (!altKey && !ctrlKey && !metaKey) lastTypedAt = performance.now()
+  // Pasting is typing, but the shortcut that ends a recording is not. Only keys have these properties
+  const { altKey, ctrlKey } = event as KeyboardEvent
+  if (!(isMac ? ctrlKey : altKey)) lastTypedAt = performance.now()
 }
 for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, noteTyping, true)
 

@@ -111,7 +111,7 @@ it('changes the tab under a typing doctor only once they pause or leave', async 
   const typeInto = (field: HTMLInputElement) => {
     field.focus()
     field.setSelectionRange(1, 1)
-    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'v', ctrlKey: true, bubbles: true }))
   }
   setSession({ phase: 'processing', session_config })
   const tabs = openTabs()

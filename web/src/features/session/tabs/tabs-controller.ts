@@ -150,19 +150,16 @@ export function createTabsController(sessionId: string) {
     const { activeTab } = state()
     const { activeTab: wanted = activeTab } = change
     if (wanted === activeTab) return update(change)
-    const comeBack = () => setActiveTab(activeTab)
-    if (!isTypingInTab() && !isOnSuggestion()) {
-      typeOnInHiddenField(comeBack)
-      return update(change)
+    const open = (tabs: Partial<TabsState>) => {
+      typeOnInHiddenField(() => setActiveTab(activeTab))
+      update(tabs)
     }
+    if (!isTypingInTab() && !isOnSuggestion()) return open(change)
     waitingTab = wanted
     // It loads in the background, so that Ask AI can write in it while the doctor types on
     update({ ...change, activeTab, mountedDocIds: [...new Set([...state().mountedDocIds, wanted])] })
     afterReview(() => {
-      if (waitingTab && state().activeTab === activeTab) {
-        typeOnInHiddenField(comeBack)
-        setActiveTab(waitingTab)
-      }
+      if (waitingTab && state().activeTab === activeTab) open({ activeTab: waitingTab })
       waitingTab = null
     })
   }
