@@ -131,7 +131,7 @@ it('writes a letter in a new note while the doctor types on in another', async (
   await askAi.open()
   let result: ToolResult | undefined
   agent.replyWith(async (turn) => {
-    await turn.callTool('read_note')
+    const source = (await turn.callTool('read_note')).structuredContent
     await note.getByText('No breathlessness').click()
     await page.keyboard.type('Smokes')
     const { document_id } = (await turn.callTool('create_blank_note')).structuredContent
@@ -144,6 +144,7 @@ it('writes a letter in a new note while the doctor types on in another', async (
       return turn.callTool('edit_note', { document_id, ops })
     }
     result = await suggest('Dear colleague, please see him')
+    await turn.callTool('read_note', { document_id: source['document_id'] })
     await suggest('Dear colleague, please see him. He smokes')
     turn.say('The letter is ready.')
   })

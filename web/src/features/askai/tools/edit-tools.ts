@@ -32,7 +32,7 @@ import {
 import { rememberOrder } from './model/order-as-read'
 import { sectionByKey, splitNoteSections } from './model/segments'
 import { sectionTable, tableRowsOf } from './model/tables'
-import { changedSinceRead } from './model/version-as-read'
+import { changedSinceRead, wasToldOfChange } from './model/version-as-read'
 import { foundMedicineName } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
 import type { BuildContext } from './suggest/sketch'
@@ -71,8 +71,9 @@ async function openTarget(
 export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
   const target = await openTarget(sessionId, input.document_id, call)
   const changed = changedSinceRead(sessionId, call.messageId, target.documentId)
-  // The agent then corrects it in the same reply, which must replace it, as "make it 5 days" does in the next one
-  const messageId = changed ? `${call.messageId} ${call.requestId}` : call.messageId
+  // What it corrects must replace the first version, as "make it 5 days" does in the next reply
+  const isCorrecting = !changed && wasToldOfChange(call.messageId)
+  const messageId = isCorrecting ? `${call.messageId} corrected` : call.messageId
   const context = { ...target, messageId, sections: splitNoteSections(target.editor.state.doc) }
   const foundName = (id: string) => foundMedicineName(sessionId, id)
   const { ops, plan } = checkBaseVersions({ ...context, foundName }, input)
@@ -95,7 +96,7 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   const otherRows = pending.filter(
     (old) =>
       !result.superseded?.includes(old.id) &&
-      old.messageId !== target.messageId &&
+      old.messageId !== messageId &&
       suggestions.some(({ row, sectionKey }) => row && old.row && sectionKey === old.sectionKey),
   )
   const warnings = [

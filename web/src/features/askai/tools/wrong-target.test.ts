@@ -2,10 +2,13 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { addColumnBefore } from '@tiptap/pm/tables'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { useAppStore } from '@/core/store'
 import { markdownToEditorJson } from '@/features/editor'
+import { registerOpenEditor } from '@/features/note'
 import { editNote, readNote } from '.'
 import { acceptSuggestionCells } from '../suggestions'
+import { rememberVersion } from './model/version-as-read'
 import {
   inPayload,
   narrative,
@@ -14,6 +17,7 @@ import {
   replaceWords,
   section,
   SESSION,
+  storedDocument,
   toolCall,
 } from './tools.testing'
 
@@ -57,6 +61,21 @@ describe('section indexes', () => {
 })
 
 describe('what the doctor did meanwhile', () => {
+  it('in another note takes no step of a tapered dose off the offer', async () => {
+    const { editor: otherEditor } = openNote(narrative('a', 'Corrected'))
+    const note = openNote(prescription())
+    const other = { documentId: 'other', getEditor: () => otherEditor, isEditable: () => true, save: vi.fn() }
+    onTestFinished(registerOpenEditor(SESSION, other))
+    const documents = [storedDocument(NOTE), storedDocument('other')]
+    useAppStore.getState().setSessionV2Content(SESSION, { documents })
+    const suggest = (dosage: string) =>
+      note.editInReply('reply', inPayload('add', 'rows/-', { value: { drug_name: 'Prednisolone', dosage } }))
+    await suggest('10 mg')
+    rememberVersion(otherEditor, 'reply', 'before the correction')
+    await suggest('5 mg')
+    expect(note.pending()).toHaveLength(2)
+  })
+
   it('finds its words again in a paragraph that was pasted over with the same text', async () => {
     const note = openNote(narrative('a', 'Take one tablet'))
     await note.edit(replaceWords('one', 'two'))

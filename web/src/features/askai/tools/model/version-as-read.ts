@@ -7,6 +7,11 @@ const asRead = new WeakMap<Editor, { messageId?: string; version: string }>()
 export const rememberVersion = (editor: Editor, messageId: string | undefined, version: string) =>
   asRead.set(editor, { messageId, version })
 
+let toldReply: string | undefined
+
+/** True if the agent has been told of a change in this reply. Once nothing has changed since it read, it corrects that. */
+export const wasToldOfChange = (messageId: string | undefined) => !!messageId && messageId === toldReply
+
 /**
  * What the agent must know of the notes that it has read for this reply. While it writes a letter from one of them, the
  * doctor may correct a dose there. Undefined if none has changed.
@@ -22,6 +27,7 @@ export function changedSinceRead(
     return read && read.messageId === messageId && read.version !== noteVersion(readAgentSections(editor))
   })
   if (!changed.length) return undefined
+  toldReply = messageId
   const names = changed.map(({ document_id }) => `"${noteNameOf(sessionId, document_id)}" (${document_id})`)
   return `The doctor has changed ${names.join(' and ')} since you read it. Read it again now, and correct what you wrote if it says something else, such as an old dose.`
 }
