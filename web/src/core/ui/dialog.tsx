@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import type { ComponentProps, ReactNode } from 'react'
+import { useRef, type ComponentProps, type ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
@@ -26,6 +26,8 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Conten
 export const isToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null
 
+const DOUBLE_CLICK_MS = 500
+
 export function DialogContent({
   title,
   description,
@@ -39,19 +41,23 @@ export function DialogContent({
   ...props
 }: DialogContentProps) {
   const returnFocus = useReturnFocus()
+  const openedAt = useRef(0)
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={backdrop} />
       <Primitive.Content
         className={cn(modalPanel, widths[size])}
         onOpenAutoFocus={(event) => {
+          openedAt.current = performance.now()
           returnFocus.onOpenAutoFocus()
           onOpenAutoFocus?.(event)
         }}
         onCloseAutoFocus={returnFocus.onCloseAutoFocus}
         {...(!description && { 'aria-describedby': undefined })}
         onInteractOutside={(event) => {
-          if (isToast(event.target)) event.preventDefault()
+          // The second press of a double click lands beside the dialog that the first one has opened
+          const isDoubleClick = performance.now() - openedAt.current < DOUBLE_CLICK_MS
+          if (isToast(event.target) || isDoubleClick) event.preventDefault()
           onInteractOutside?.(event)
         }}
         {...props}
