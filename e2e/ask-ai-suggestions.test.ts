@@ -60,6 +60,10 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await preview.getByText('Gargle with warm salt water').waitFor()
   expect(await preview.locator('body').textContent()).not.toMatch(/wheeze|Suggest/i)
 
+  await page.keyboard.press('Escape')
+  await note.getByText('Tiredness').click()
+  // Starts an entry that is gone after the reload
+  await page.keyboard.press('Enter')
   await page.reload()
   await note.getByText('No breathlessness').first().waitFor()
   await note.getByRole('group', { name: 'Remove section "Advice"' }).waitFor()

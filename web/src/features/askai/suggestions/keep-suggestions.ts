@@ -1,9 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import { Node } from '@tiptap/pm/model'
+import { StepMap } from '@tiptap/pm/transform'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { addLocalDataCleaner } from '@/core/request'
 import { addSuggestions, dismissSuggestions } from './engine'
+import { remapSuggestion } from './guards'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion, NoteEdit } from './types'
 
@@ -47,6 +49,15 @@ function leave(editor: Editor, documentId: string): void {
   leftNotes.set(documentId, { content: contentOf(editor), suggestions: plain })
 }
 
+/** The empty entry that Enter starts is gone when the note is opened again. Undefined after any other change. */
+function removalSince(content: string, { doc }: Editor['state']): StepMap | undefined {
+  const left = Node.fromJSON(doc.type.schema, JSON.parse(content))
+  const start = left.content.findDiffStart(doc.content)
+  if (start === null) return StepMap.empty
+  const isRemoval = left.content.findDiffEnd(doc.content)!.b <= start
+  return isRemoval ? new StepMap([start, left.content.size - doc.content.size, 0]) : undefined
+}
+
 /**
  * Gives an opened note back the suggestions that were pending when the doctor left it, unless it has changed since.
  * Returns the function that keeps them when the note closes.
@@ -56,10 +67,14 @@ export function keepSuggestions(editor: Editor, documentId: string): () => void 
   leftNotes.delete(documentId)
   const adopt = (edit: NoteEdit): NoteEdit =>
     'nodes' in edit ? { ...edit, nodes: edit.nodes.map((node) => Node.fromJSON(editor.schema, node)) } : edit
-  if (left && !getPendingSuggestions(editor.state).length && left.content === contentOf(editor))
+  const removal = left && removalSince(left.content, editor.state)
+  if (removal && !getPendingSuggestions(editor.state).length)
     addSuggestions(
       editor,
-      left.suggestions.map((suggestion) => ({ ...suggestion, edits: suggestion.edits.map(adopt) })),
+      left.suggestions.flatMap((suggestion) => {
+        const adopted = { ...suggestion, edits: suggestion.edits.map(adopt) }
+        return remapSuggestion(adopted, removal, editor.state.doc, false) ?? []
+      }),
     )
 
   openNotes.set(editor, documentId)
