@@ -133,6 +133,7 @@ export class TableLayout {
       setMeasuredWidths(input.tableId, this.fitted)
       const width = input.keys.reduce((sum, key) => sum + (this.fitted[key] ?? 0), 0)
       scroller.classList.toggle('is-overflowing', Math.round(width) > this.available)
+      scroller.style.setProperty('--visible-width', `${this.scrollerWidth}px`)
       template = columnGridTemplate(input.keys, this.preview ?? this.fitted)
     }
     if (template === this.template) return
