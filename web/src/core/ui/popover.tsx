@@ -4,9 +4,19 @@ import { cn } from './cn'
 import { floatingPanel } from './overlay'
 
 export const Popover = Primitive.Root
-export const PopoverTrigger = Primitive.Trigger
 export const PopoverAnchor = Primitive.Anchor
 export const PopoverClose = Primitive.Close
+
+export const PopoverTrigger = ({ onClick, ...props }: ComponentProps<typeof Primitive.Trigger>) => (
+  <Primitive.Trigger
+    onClick={(event) => {
+      onClick?.(event)
+      // The second click of a double click would close what the first one has opened
+      if (event.detail > 1) event.preventDefault()
+    }}
+    {...props}
+  />
+)
 
 export function PopoverContent({ className, onWheel, ...props }: ComponentProps<typeof Primitive.Content>) {
   return (
