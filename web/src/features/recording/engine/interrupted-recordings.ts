@@ -1,7 +1,16 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
-import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import {
+  changeSession,
+  namePatientIfElsewhere,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type SessionContent,
+  type SessionError,
+} from '@/core/store'
+import { toast } from '@/core/ui'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
 import { reportUnsent } from './end-recording'
@@ -98,7 +107,8 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   }
 
   changeSession(sessionId, { phase: 'processing', error: null })
-  if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return reportUnsent(sessionId)
+  if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId, session.error)))
+    return reportUnsent(sessionId)
   await pollForNotes(sessionId)
 })
 
@@ -106,17 +116,32 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
 const isWithoutResults = ({ phase, user_status, transcript, documents }: SessionContent) =>
   phase === 'output' && user_status === 'commit' && transcript.length + documents.length === 0
 
-async function endIfNeeded(sessionId: string): Promise<boolean> {
+async function endIfNeeded(sessionId: string, failure: SessionError | null): Promise<boolean> {
   const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
   if (!details) {
-    setSessionError(sessionId, { code: 'upload_failed', message: 'Some audio chunks failed to upload.' })
+    setSessionError(
+      sessionId,
+      failure ?? { code: 'upload_failed', message: 'Some audio chunks failed to upload.' },
+    )
     return false
   }
   if (details.user_status === 'cancelled') {
     forget(sessionId)
     return false
   }
-  return !isNotEnded(details.user_status) || finishRecording(sessionId)
+  if (isNotEnded(details.user_status)) return finishRecording(sessionId)
+  if (failure?.failed_files?.length) reportLeftOut(sessionId)
+  return true
+}
+
+/** While this computer had no network, the doctor may have recorded the same patient on another one. */
+function reportLeftOut(sessionId: string): void {
+  toast.warning(namePatientIfElsewhere(sessionId, 'A recording is missing in the notes', true), {
+    id: `left-out-${sessionId}`,
+    description:
+      'Another computer ended the session before this one could send its audio. Open the session here to download the recording.',
+    untilDismissed: true,
+  })
 }
 
 /** The doctor had discarded it. */

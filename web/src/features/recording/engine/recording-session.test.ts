@@ -795,6 +795,24 @@ describe('after a reload', () => {
     },
   )
 
+  it('says that a recording is not in the notes if another computer has ended its session before it was sent', async () => {
+    resumeInterruptedRecordings()
+    store().setSessionV2Content('s1', {
+      phase: 'error',
+      error: { code: 'upload_failed', message: '', failed_files: ['1.mp3'] },
+      user_status: 'init',
+    })
+    hasCopies.mockResolvedValue(true)
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: false, status_code: 1005 })
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
+    await vi.waitFor(() => {
+      window.dispatchEvent(new Event('online'))
+      expect(shownAlerts()).toEqual(['A recording is missing in the notes'])
+    })
+    toast.dismiss('left-out-s1')
+    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
+  })
+
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()
     vi.spyOn(blobStore, 'list').mockResolvedValue(['1.mp3'])
