@@ -134,7 +134,7 @@ export function SuggestedValuesStrip({
       {laterValues.length > 0 && (
         <div
           aria-hidden
-          className="sticky left-0 col-span-full hidden w-fit max-w-[min(25rem,var(--visible-width))] px-2 pb-1.5 text-xs text-ink-soft in-[.is-overflowing]:block"
+          className="sticky left-0 z-1 col-span-full hidden w-fit max-w-[min(25rem,var(--visible-width))] px-2 pb-1.5 text-xs text-ink-soft in-[.is-overflowing]:block"
         >
           {laterValues.join(' · ')}
         </div>
