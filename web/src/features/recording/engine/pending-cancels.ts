@@ -6,6 +6,7 @@ import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { isSignedInOwner, keepAfterSignOut, signedInOwner, withAuthRetry } from '@/core/request'
+import { sessionOf } from '@/core/store'
 import { eraseLocalAudio } from './local-audio-store'
 import { scribeService } from './scribe-service'
 
@@ -14,7 +15,7 @@ const KEY = 'nalvoscribe.pending_session_cancels'
 // The audio outlives a sign-out, so this has to as well.
 keepAfterSignOut(KEY)
 
-/** The doctor of each session, by session id. */
+/** The doctor of each session, by session id, in an object if the session had been ended when it was discarded. */
 export function pendingCancels(): Map<string, unknown> {
   const text = getStorage().local.get(KEY) ?? ''
   const stored = parseJson(text)
@@ -26,8 +27,11 @@ export function pendingCancels(): Map<string, unknown> {
 function setPending(sessionId: string, isPending: boolean): void {
   const { local } = getStorage()
   const pending = pendingCancels()
-  if (isPending) pending.set(sessionId, signedInOwner())
-  else pending.delete(sessionId)
+  if (!isPending) pending.delete(sessionId)
+  else if (!pending.has(sessionId)) {
+    const doctor = signedInOwner()
+    pending.set(sessionId, sessionOf(sessionId)?.user_status === 'commit' ? { doctor } : doctor)
+  }
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
   else local.remove(KEY)
 }
@@ -52,6 +56,29 @@ export async function cancelAtService(sessionId: string, options?: { keepAlive: 
 
 /** Skips other doctors' sessions: the service would answer 404, which counts as cancelled. */
 export async function repeatPendingCancels(): Promise<void> {
-  const own = [...pendingCancels()].filter(([, doctor]) => isSignedInOwner(doctor))
-  await Promise.all(own.map(([sessionId]) => cancelAtService(sessionId)))
+  const own = [...pendingCancels()].filter(([, stored]) =>
+    isSignedInOwner(isRecord(stored) ? stored['doctor'] : stored),
+  )
+  await Promise.all(
+    own.map(async ([sessionId, stored]) => {
+      const isUsed = !isRecord(stored) && (await wasEndedElsewhere(sessionId))
+      if (isUsed === false) return cancelAtService(sessionId)
+      if (!isUsed) return
+      setPending(sessionId, false)
+      void eraseLocalAudio(sessionId)
+    }),
+  )
+}
+
+/**
+ * Another computer, which could not know that the session was discarded here, may have recorded the visit into it. Null if
+ * that can't be found out now.
+ */
+async function wasEndedElsewhere(sessionId: string): Promise<boolean | null> {
+  const response = await withAuthRetry(
+    () => scribeService.getSessionDetails(sessionId, false, 'v2'),
+    'get discarded session',
+  ).catch(() => null)
+  if (response?.ok) return response.data?.['user_status'] === 'commit'
+  return response?.status_code === 404 ? false : null
 }

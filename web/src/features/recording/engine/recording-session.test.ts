@@ -813,6 +813,17 @@ describe('after a reload', () => {
     await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
   })
 
+  it('keeps a visit that another computer has recorded into a session discarded offline', async () => {
+    const id = await record()
+    sdk.cancelSession.mockResolvedValue({ success: false, status_code: 1005 })
+    discardSessionById(id, () => {})
+    await vi.waitFor(() => expect(sdk.cancelSession).toHaveBeenCalledOnce())
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(localStorage.getItem('nalvoscribe.pending_session_cancels')).toBeNull())
+    expect(sdk.cancelSession).toHaveBeenCalledOnce()
+  })
+
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()
     vi.spyOn(blobStore, 'list').mockResolvedValue(['1.mp3'])
@@ -850,12 +861,14 @@ describe('after a reload', () => {
     await clearLocalUserData()
     expect([sdk.cancelSession.mock.calls.length, hasPendingCancel(id)]).toEqual([1, true])
 
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('init'))
     rememberUser('asha', undefined)
     await repeatPendingCancels()
     expect([sdk.cancelSession.mock.calls.length, hasPendingCancel(id)]).toEqual([2, false])
   })
 
   it('retries the discards that an earlier build stored', async () => {
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('init'))
     localStorage.setItem('nalvoscribe.pending_session_cancels', 'old-1 old-2')
     await repeatPendingCancels()
     expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual(['old-1', 'old-2'])
