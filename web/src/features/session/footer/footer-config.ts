@@ -68,7 +68,8 @@ export function noteStateOf(
 
 /**
  * The names of the visit's notes that are still to be published: after a letter in a tab of its own, the prescription is
- * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference.
+ * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference, unless
+ * they were published: since their correction, the medical record lacks them.
  */
 export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
   const written = documents
@@ -78,7 +79,8 @@ export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
     }))
     .filter(({ hasContent }) => hasContent)
   const generated = written.filter(({ document_type }) => document_type === 'custom')
-  return (generated.length > 0 ? generated : written)
+  return written
+    .filter((note) => generated.length === 0 || generated.includes(note) || note.publishedAt)
     .filter(({ isPublished }) => !isPublished)
     .map(({ document_name }) => document_name)
     .join(', ')

@@ -36,13 +36,13 @@ it.each([
 })
 
 it.each([
-  ['typed', 'notes', 'Prescription'],
-  ['beside a generated one', 'custom', ''],
-] as const)('names an unpublished note when a visit ends: %s', (_, document_type, names) => {
+  ['typed', 'notes', {}, 'Prescription'],
+  ['beside a generated one', 'custom', {}, ''],
+  ['corrected since its publish', 'custom', outdated, 'Prescription'],
+] as const)('names an unpublished note when a visit ends: %s', (_, document_type, publish, names) => {
   const letter = note('Letter', { ...published, content: 'Fit', document_type })
-  setSession({
-    documents: [note('Prescription', { content: 'Warfarin 5 mg' }), letter, note('Note 3', { content: '' })],
-  })
+  const prescription = note('Prescription', { content: 'Warfarin 5 mg', ...publish })
+  setSession({ documents: [prescription, letter, note('Note 3', { content: '' })] })
   expect(unpublishedNotesOf(sessionOf('s1')!)).toBe(names)
 })
 
