@@ -15,7 +15,7 @@ export function usePendingUnlinkReplay(): void {
       if (!user || replayed) return
       replayed = true
       for (const { appointmentId, sessionId } of pendingUnlinksForUser(oid))
-        unlinkSessionFromAppointment(appointmentId, sessionId).then(
+        unlinkSessionFromAppointment(appointmentId, sessionId, true).then(
           (unlinked) => {
             if (unlinked) removePendingUnlink(sessionId)
           },

@@ -56,6 +56,9 @@ it("stores an appointment's sessions separately for each doctor", async () => {
     { txn_id: 'new', context_synced: false, completed: true, created_at: expect.any(Number) as number },
     { txn_id: 'old', context_synced: false, completed: false, created_at: 5 },
   ])
+  // Discarded here without a network, and then recorded on another computer
+  expect(await unlinkSessionFromAppointment('a1', 'new', true)).toBe(true)
+  expect(readScribeSessions(await stored(), 'doctor')).toHaveLength(2)
   useAppStore.getState().addCompletedQueueAppointment('a1')
   expect(await unlinkSessionFromAppointment('a1', 'new')).toBe(true)
   expect(useAppStore.getState().completedQueueAppointments).toEqual([])

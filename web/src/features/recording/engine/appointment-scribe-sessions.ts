@@ -93,11 +93,16 @@ export function completeAppointmentOf(
   void markSessionCompleted(appointmentId, sessionId)
 }
 
-export function unlinkSessionFromAppointment(appointmentId: string, sessionId: string): Promise<boolean> {
+/** With `unlessCompleted`, a visit stays that another computer has recorded into the session meanwhile. */
+export function unlinkSessionFromAppointment(
+  appointmentId: string,
+  sessionId: string,
+  unlessCompleted = false,
+): Promise<boolean> {
   // The links that remain tell whether another session has completed it.
   useAppStore.getState().removeCompletedQueueAppointment(appointmentId)
   return changeLinks(appointmentId, (links) => {
-    const others = links.filter((link) => link.txn_id !== sessionId)
+    const others = links.filter((link) => link.txn_id !== sessionId || (unlessCompleted && link.completed))
     return others.length === links.length ? null : others
   })
 }
