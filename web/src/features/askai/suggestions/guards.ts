@@ -44,6 +44,25 @@ export const guardsOverlap = (a: GuardTarget, b: GuardTarget) =>
   !tracksPlaceOnly(a) && !tracksPlaceOnly(b) && rangesOverlap(a, b)
 
 /**
+ * A new row fills the empty one of its table. Once the doctor has typed there, it goes below: otherwise "Accept all"
+ * would leave out a medicine that was asked for.
+ */
+function belowFilledRow(suggestion: AskAiSuggestion, from: number, doc: Node): AskAiSuggestion | undefined {
+  const { addedName, edits, guard } = suggestion
+  const [edit] = edits
+  const row = doc.nodeAt(from)
+  if (addedName === undefined || edit?.kind !== 'attrs' || !row) return undefined
+  if (!guard.fingerprint.startsWith(`[{"type":"${row.type.name}"`)) return undefined
+  const $row = doc.resolve(from)
+  const [table, end] = [$row.before(), $row.end()]
+  return {
+    ...suggestion,
+    edits: [{ index: edit.index, kind: 'blocks', from: end, to: end, nodes: [row.type.create(edit.attrs)] }],
+    guard: withGuardFingerprint(doc, { from: table, to: table + 1, mode: 'node' }),
+  }
+}
+
+/**
  * Maps a suggestion through a document change. Undefined when the change has touched its target. What is inserted at its
  * place comes before it, unless `staysAbove`.
  */
@@ -62,7 +81,7 @@ export function remapSuggestion(
   const guard = remap(suggestion.guard)
   // The next row or section takes a deleted one's position, and may well have the same fingerprint
   const isDeleted = isEmptyRange(guard) && !isEmptyRange(suggestion.guard)
-  if (isDeleted || !guardHolds(doc, guard)) return undefined
+  if (isDeleted || !guardHolds(doc, guard)) return belowFilledRow(suggestion, guard.from, doc)
 
   // Text that was replaced by the same text keeps the guard, but positions inside it no longer map
   const { from, to, mode } = suggestion.guard

@@ -42,6 +42,18 @@ describe('while the doctor types', () => {
     expect(note.pending()).toEqual([])
   })
 
+  it('adds a row below the one that the doctor has typed in the empty row since', async () => {
+    const note = openNote(prescription())
+    const rows = ['X', 'Y'].map((drug_name) => inPayload('add', 'rows/-', { value: { drug_name } }))
+    await note.edit(...rows)
+    const { tr } = note.editor.state
+    note.editor.view.dispatch(tr.setNodeAttribute(note.find('medicationRow')[0]!.pos, 'drug_name', 'Typed'))
+    note.accept()
+    expect(note.payload()).toMatchObject({
+      rows: [{ drug_name: 'Typed' }, { drug_name: 'X' }, { drug_name: 'Y' }],
+    })
+  })
+
   it('moves a section with what was typed since', async () => {
     const note = openNote(narrative('a', 'one'), narrative('b', 'two'))
     await note.edit({ op: 'move', path: '/sections/0', from: '/sections/1' })

@@ -202,13 +202,17 @@ export function sectionRemovalSuggestion(segment: BlockSegment, index = 0): Sugg
   }
 }
 
+/** The new row that fills a table's empty one comes before those below it, as in a tapered dose. */
+const placeOf = ({ guard, edits, addedName }: SuggestionSketch) =>
+  guard.from - Number(addedName !== undefined && edits[0]?.kind === 'attrs')
+
 const MERGED_KINDS = new Set<SuggestionKind>(['text', 'addition', 'narrative', 'diagnosis', 'title'])
 
 /** Changes to the same text become one suggestion, since accepting one would withdraw the other. */
 function mergeAdjacentSuggestions(sketches: readonly SuggestionSketch[]): SuggestionSketch[] {
   const canMerge = ({ kind, view }: SuggestionSketch) => MERGED_KINDS.has(kind) && !view
   const merged: SuggestionSketch[] = []
-  for (const sketch of sketches.toSorted((a, b) => a.guard.from - b.guard.from || a.index - b.index)) {
+  for (const sketch of sketches.toSorted((a, b) => placeOf(a) - placeOf(b) || a.index - b.index)) {
     const last = merged.at(-1)
     if (!last || !canMerge(last) || !canMerge(sketch) || !guardsOverlap(last.guard, sketch.guard)) {
       merged.push(sketch)
