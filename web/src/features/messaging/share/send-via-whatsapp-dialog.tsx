@@ -39,6 +39,8 @@ export interface SharedNote {
   name: string | undefined
   /** What the doctor should know before sending it. */
   notice?: ReactNode
+  /** Called when its dialog closes. */
+  onClose?: () => void
 }
 
 const FORM_ID = 'whatsapp-send-form'

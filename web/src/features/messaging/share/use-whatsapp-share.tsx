@@ -23,7 +23,10 @@ export function useWhatsAppShare() {
   useToday()
   // The note is bound at the click: the active tab can change under an open dialog.
   const [sharing, setSharing] = useState<{ note: SharedNote; step: 'cap' | 'send' } | null>(null)
-  const close = () => setSharing(null)
+  const close = () => {
+    sharing?.note.onClose?.()
+    setSharing(null)
+  }
 
   if (!isAvailable) return null
   const limitReached = count >= WHATSAPP_DAILY_LIMIT

@@ -9,7 +9,7 @@ import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
 import { LeftOutNotice, LeftOutNotices, warnOfLeftOut } from '../publish/left-out-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
-import { useReviewPublish } from '../publish/use-review-publish'
+import { returnToNote, useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import { useNewestNote } from '../workspace/newest-note'
@@ -85,7 +85,14 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
         key: 'whatsapp',
         label: 'Share',
         icon: <WhatsAppIcon className="text-success" />,
-        onClick: () => share.onSendWhatsApp({ sessionId, documentId, name: note?.document_name, notice }),
+        onClick: () =>
+          share.onSendWhatsApp({
+            sessionId,
+            documentId,
+            name: note?.document_name,
+            notice,
+            onClose: () => returnToNote(sessionId, activeTab),
+          }),
         disabled: !state.hasContent || share.limitReached || isBusy,
         tooltip: share.tooltip,
         disabledTooltip: share.limitReached ? share.tooltip : undefined,

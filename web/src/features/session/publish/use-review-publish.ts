@@ -38,6 +38,12 @@ export interface Review {
   json: JSONContent | undefined
 }
 
+/** If other notes were finished meanwhile, one has opened behind the dialog, and the next "Share" would send that one. */
+export function returnToNote(sessionId: string, tabId: string): void {
+  if (findNote(sessionOf(sessionId), tabId))
+    useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: tabId })
+}
+
 /** The workspace's side of "Review & publish". A publish continues when its dialog is closed. */
 export function useReviewPublish(sessionId: string, views: TabViews) {
   const [review, setReview] = useState<Review | null>(null)
@@ -126,11 +132,8 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     }
   }
 
-  /** If other notes were finished meanwhile, one has opened behind the review, and "Share" would send that one. */
   function closeReview(): void {
-    const tabId = review?.tabId
-    if (findNote(sessionOf(sessionId), tabId ?? ''))
-      useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: tabId })
+    returnToNote(sessionId, review?.tabId ?? '')
     setReview(null)
   }
 
