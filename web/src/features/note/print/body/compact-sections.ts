@@ -38,14 +38,18 @@ function needsItsLines(paragraph: Element): boolean {
 /** The next line belongs to this one. */
 const GOES_ON = /[:,=→–—-]$/
 
+const hasLabel = (line: string) => line.includes(': ')
+
 /**
  * Typed lines on one line, with a bar between them: in "Stop aspirin; zinc", zinc would seem to be stopped too. Null if
- * they have to stay, as those below "Stop:", or in groups that a blank line separates.
+ * they have to stay: below "Stop:", in groups that a blank line separates, or if only some have a label. A hurried reader
+ * of "Avoid: ibuprofen | Paracetamol" would avoid both.
  */
 function foldText(text: string): string | null {
   const groups = text.trim().split(/\n\s*\n/)
   const lines = groups.flatMap((group) => group.split('\n').map(normalise))
-  if (lines.some((line) => GOES_ON.test(line)) && lines.length > 1) return null
+  const areMixed = lines.some(hasLabel) && !lines.every(hasLabel)
+  if (lines.length > 1 && (areMixed || lines.some((line) => GOES_ON.test(line)))) return null
   return groups.length > 1 && groups.length < lines.length ? null : joinLines(lines, ' | ')
 }
 

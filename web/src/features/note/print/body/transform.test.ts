@@ -175,8 +175,8 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Take 5<br>10 days<br>Hb &lt;b&gt;9</p>', 'Take 5 | 10 days | Hb <b>9'],
     [
       'NARRATIVE',
-      '<p>Stop: aspirin</p><p></p><p></p><p>No fever.</p><ul><li>Dust</li></ul>',
-      'Stop: aspirin | No fever. Dust',
+      '<p>Stop aspirin</p><p></p><p></p><p>No fever.</p><ul><li>Dust</li></ul>',
+      'Stop aspirin | No fever. Dust',
     ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting | ☐ Consent'],
@@ -206,6 +206,7 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Stop:<br>   Aspirin<br>Metformin</p>', 'br'],
     ['NARRATIVE', '<p>Stop:</p><p>Aspirin</p><p></p><p></p><p>Metformin</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop aspirin,</p><p>zinc</p>', 'p + p'],
+    ['LIST', '<ul><li><p>Stop: aspirin</p></li><li><p>Zinc</p></li></ul>', 'li'],
     ['NARRATIVE', '<p>Stop:</p><p>Iron - at noon</p><p>Zinc - at night</p>', 'p + p'],
     ['NARRATIVE', '<p>Stop<br>Aspirin</p><p>Metformin</p>', 'p + p'],
     ['NARRATIVE', '<p>Avoid -</p><p>Aspirin</p><p>Zinc</p>', 'p + p'],
