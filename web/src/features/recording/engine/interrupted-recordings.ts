@@ -20,7 +20,7 @@ import { whenNotRecorded } from './live-recordings'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
-import { readSessionDetails } from './session-loader'
+import { readSessionDetails, warnIfForAnother } from './session-loader'
 import { pollForNotes } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */
@@ -117,7 +117,10 @@ const isWithoutResults = ({ phase, user_status, transcript, documents }: Session
   phase === 'output' && user_status === 'commit' && transcript.length + documents.length === 0
 
 async function endIfNeeded(sessionId: string, failure: SessionError | null): Promise<boolean> {
+  const before = sessionOf(sessionId)
   const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
+  // Without a network here, another computer took the session for one that was still waiting
+  warnIfForAnother(sessionId, before, sessionOf(sessionId)?.patient_details)
   if (!details) {
     setSessionError(
       sessionId,

@@ -795,6 +795,23 @@ describe('after a reload', () => {
     },
   )
 
+  it('says whose session a recording that is sent late has become', async () => {
+    resumeInterruptedRecordings()
+    store().setSessionV2Content('s1', {
+      phase: 'error',
+      error: { code: 'upload_failed', message: '' },
+      user_status: 'recording_started',
+      patient_details: { oid: 'kiran', username: 'Kiran', age: 27, biologicalSex: 'O' },
+    })
+    const { data, ...response } = details('init')
+    const patient_details = { oid: 'ravi', username: 'Ravi' }
+    sdk.sessions.getSessionDetails.mockResolvedValue({ ...response, data: { ...data, patient_details } })
+    hasCopies.mockResolvedValue(true)
+    window.dispatchEvent(new Event('online'))
+    await vi.waitFor(() => expect(shownAlerts()).toEqual(["Kiran's session is now Ravi's"]))
+    toast.dismiss('patient-s1')
+  })
+
   it('says that a recording is not in the notes if another computer has ended its session before it was sent', async () => {
     resumeInterruptedRecordings()
     store().setSessionV2Content('s1', {
