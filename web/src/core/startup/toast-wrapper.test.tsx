@@ -21,7 +21,10 @@ test('a toast can be dismissed without closing an open dialog', async () => {
   await waitFor(() => expect(screen.queryByText('Low microphone level')).toBeNull())
   expect(screen.queryByText('What was typed')).not.toBeNull()
 
-  fireEvent.pointerDown(document.body)
-  fireEvent.click(document.body)
-  await waitFor(() => expect(screen.queryByText('What was typed')).toBeNull())
+  // Clicks that may belong to the double click that opened the dialog are ignored.
+  await waitFor(() => {
+    fireEvent.pointerDown(document.body)
+    fireEvent.click(document.body)
+    expect(screen.queryByText('What was typed')).toBeNull()
+  })
 })
