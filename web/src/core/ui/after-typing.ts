@@ -1,16 +1,14 @@
 import { pointerRest } from './pointer-rest'
+import { holdsRecordingKey } from './recording-key'
 import { isInTextField } from './text-field'
 
 /** Whoever types while the patient talks pauses to listen, and goes on without looking. */
 const QUIET_MS = 10_000
 
-const isMac = navigator.platform.toUpperCase().includes('MAC')
-
 let lastTypedAt = -Infinity
 const noteTyping = (event: Event) => {
-  // Pasting is typing, but the shortcut that ends a recording is not. Only keys have these properties
-  const { altKey, ctrlKey } = event as KeyboardEvent
-  if (!(isMac ? ctrlKey : altKey)) lastTypedAt = performance.now()
+  // Pasting is typing, but the shortcut that ends a recording is not. An input event holds no key
+  if (!holdsRecordingKey(event as KeyboardEvent)) lastTypedAt = performance.now()
 }
 for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, noteTyping, true)
 

@@ -1,5 +1,6 @@
 export { afterTyping, isTyping, isTypingInTab, typeOnInHiddenField } from './after-typing'
 export { pointerRest, useAtRest } from './pointer-rest'
+export { holdsRecordingKey } from './recording-key'
 export { hasTypedAhead, isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
 export { cn } from './cn'
 export { controlLook } from './control'

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore } from '@/core/store'
-import { isCapturingShortcut, useLatest } from '@/core/ui'
+import { holdsRecordingKey, isCapturingShortcut, useLatest } from '@/core/ui'
 import {
   beginNewSession,
   pauseLiveRecording,
@@ -27,9 +27,8 @@ export function useRecordingShortcuts(): void {
           void navigate.current('/new-session', { replace: true })
         }),
     }
-    const isMac = navigator.platform.toUpperCase().includes('MAC')
     const onKeyDown = (event: KeyboardEvent) => {
-      const action = (isMac ? event.ctrlKey : event.altKey) && actions[event.key.toLowerCase()]
+      const action = holdsRecordingKey(event) && actions[event.key.toLowerCase()]
       if (!action || isCapturingShortcut()) return
       event.preventDefault()
       // Ignore key repeats.

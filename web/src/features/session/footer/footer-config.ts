@@ -78,10 +78,10 @@ export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
       ...noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined),
     }))
     .filter(({ hasContent }) => hasContent)
-  const generated = written.filter(({ document_type }) => document_type === 'custom')
+  const isGenerated = ({ document_type }: SessionDocument) => document_type === 'custom'
+  const hasGenerated = written.some(isGenerated)
   return written
-    .filter((note) => generated.length === 0 || generated.includes(note) || note.publishedAt)
-    .filter(({ isPublished }) => !isPublished)
+    .filter((note) => !note.isPublished && (!hasGenerated || isGenerated(note) || note.publishedAt))
     .map(({ document_name }) => document_name)
     .join(', ')
 }
