@@ -30,7 +30,10 @@ function setPending(sessionId: string, isPending: boolean): void {
   if (!isPending) pending.delete(sessionId)
   else if (!pending.has(sessionId)) {
     const doctor = signedInOwner()
-    pending.set(sessionId, sessionOf(sessionId)?.user_status === 'commit' ? { doctor } : doctor)
+    const { user_status, error } = sessionOf(sessionId) ?? {}
+    // The service has the recording, and only its notes have not come
+    const wasEnded = user_status === 'commit' || error?.code === 'processing_failed'
+    pending.set(sessionId, wasEnded ? { doctor } : doctor)
   }
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
   else local.remove(KEY)

@@ -25,6 +25,7 @@ import {
   removeRenewed,
   renewUnusable,
   sessionRenewed,
+  setSessionError,
   startBackgroundPoll,
   startRecording,
   useEndVisit,
@@ -830,15 +831,19 @@ describe('after a reload', () => {
     await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
   })
 
-  it('keeps a visit that another computer has recorded into a session discarded offline', async () => {
+  it.each([
+    ['keeps a visit that another computer has recorded into a session', null, 1],
+    ['discards a recording that this one had sent in a session', PROCESSING_FAILED, 2],
+  ])('%s discarded offline', async (_, error, cancels) => {
     const id = await record()
-    sdk.cancelSession.mockResolvedValue({ success: false, status_code: 1005 })
+    if (error) setSessionError(id, error)
+    sdk.cancelSession.mockResolvedValueOnce({ success: false, status_code: 1005 })
     discardSessionById(id, () => {})
     await vi.waitFor(() => expect(sdk.cancelSession).toHaveBeenCalledOnce())
     sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
     resumeInterruptedRecordings()
     await vi.waitFor(() => expect(localStorage.getItem('nalvoscribe.pending_session_cancels')).toBeNull())
-    expect(sdk.cancelSession).toHaveBeenCalledOnce()
+    expect(sdk.cancelSession).toHaveBeenCalledTimes(cancels)
   })
 
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
