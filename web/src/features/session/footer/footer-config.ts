@@ -1,12 +1,14 @@
 import type { ReactNode } from 'react'
 import {
   isUnsaved,
+  type AppStore,
   type DocumentLoadStatus,
   type DocumentSaveStatus,
   type SessionContent,
   type SessionDocument,
 } from '@/core/store'
 import { toEpochSeconds } from '@common/service-time.ts'
+import { formatDateTime } from '@/core/ui'
 import { publishedAtOf } from '@/features/note/documents'
 
 export type ActionStatus = 'idle' | 'pending' | 'failed'
@@ -71,7 +73,7 @@ export function noteStateOf(
  * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference, unless
  * they were published: since their correction, the medical record lacks them.
  */
-export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
+function unpublishedNotesOf({ documents, ui }: SessionContent): string {
   const written = documents
     .map((note) => ({
       ...note,
@@ -83,5 +85,22 @@ export function unpublishedNotesOf({ documents, ui }: SessionContent): string {
   return written
     .filter((note) => !note.isPublished && (!hasGenerated || isGenerated(note) || note.publishedAt))
     .map(({ document_name }) => document_name)
+    .join(', ')
+}
+
+/** An X-ray or a recording that was ended by mistake leaves a visit with two sessions, whose first half is easily forgotten. */
+export function unpublishedNotesOfVisit(
+  { sessionV2ContentById: sessions }: AppStore,
+  sessionId: string,
+): string {
+  const { additional_data, patient_details } = sessions[sessionId] ?? {}
+  return Object.entries(sessions)
+    .filter(([, session]) => session.additional_data['a_id'] === additional_data?.['a_id'])
+    .filter(([, session]) => session.patient_details?.oid === patient_details?.oid)
+    .map(([id, session]) => {
+      const names = unpublishedNotesOf(session)
+      return names && id !== sessionId ? `${names} of ${formatDateTime(session.created_at).time}` : names
+    })
+    .filter(Boolean)
     .join(', ')
 }

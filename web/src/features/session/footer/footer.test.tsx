@@ -2,12 +2,12 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { useAppStore, type SessionDocument } from '@/core/store'
 import { note, setSession } from '../session.testing'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
-import { noteStateOf, unpublishedNotesOf } from './footer-config'
+import { noteStateOf, unpublishedNotesOfVisit } from './footer-config'
 import { PrintModePopover } from './print-mode-popover'
 import { SessionFooter } from './session-footer'
 import { WorkspaceFooter } from './workspace-footer'
@@ -43,7 +43,22 @@ it.each([
   const letter = note('Letter', { ...published, content: 'Fit', document_type })
   const prescription = note('Prescription', { content: 'Warfarin 5 mg', ...publish })
   setSession({ documents: [prescription, letter, note('Note 3', { content: '' })] })
-  expect(unpublishedNotesOf(sessionOf('s1')!)).toBe(names)
+  expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe(names)
+})
+
+it('also names those that were written before an X-ray, but not those of a relative on the same card', () => {
+  const additional_data = { a_id: 'a1' }
+  const visitOf = (oid: string, created_at: string, name: string) => ({
+    additional_data,
+    patient_details: { oid, username: oid, age: 40, biologicalSex: 'F' },
+    created_at,
+    documents: [note(name, { content: 'Pain' })],
+  })
+  const { setSessionV2Content } = useAppStore.getState()
+  setSession({ ...visitOf('ravi', '2026-12-29T10:00:00', 'X-ray'), documents: [note('X-ray', published)] })
+  setSessionV2Content('s2', visitOf('ravi', '2026-12-29T09:05:00', 'Clinical Notes'))
+  setSessionV2Content('s3', visitOf('meera', '2026-12-29T09:30:00', 'Clinical Notes'))
+  expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes of 9:05 AM')
 })
 
 it.each([

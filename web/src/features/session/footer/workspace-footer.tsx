@@ -1,5 +1,5 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
-import { hasUnsavedChanges, namePatientIfElsewhere, useSession } from '@/core/store'
+import { hasUnsavedChanges, namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
@@ -16,7 +16,7 @@ import { useNewestNote } from '../workspace/newest-note'
 import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
-import { noteStateOf, unpublishedNotesOf, type FooterConfig, type NoteState } from './footer-config'
+import { noteStateOf, unpublishedNotesOfVisit, type FooterConfig, type NoteState } from './footer-config'
 import { PrintModePopover } from './print-mode-popover'
 import { SessionFooter } from './session-footer'
 import { useEndVisitState } from './use-end-visit-state'
@@ -40,7 +40,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isTemplateNote = useIsTemplateNote(sessionId, documentId)
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
-  const unpublishedNotes = useSession(sessionId, (session) => session && unpublishedNotesOf(session))
+  const unpublishedNotes = useAppStore((state) => endVisit && unpublishedNotesOfVisit(state, sessionId))
   const publishing = useReviewPublish(sessionId, views)
   useNewestNote(sessionId, activeTab, note && !isGenerating ? documentId : '')
   const share = useWhatsAppShare()
