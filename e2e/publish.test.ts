@@ -76,6 +76,9 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
     expect(sent).toContain('10 ml of povidone')
     expect(sent).not.toContain('salt water')
   }
+  // Some take the "x" on the tab for closing it
+  await press('Remove notes')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   // No printer is installed where this runs.
   await press('Print')
   await page.getByText('Print standard').click()

@@ -61,7 +61,7 @@ export function NoteTabBar(props: NoteTabBarProps) {
               onSelect={() => props.onTabChange(tab.id)}
               onKeyDown={moveFocus}
               onRename={(name) => props.onRenameTab(tab.id, name)}
-              onRemove={() => remove(tab.id)}
+              onRemove={() => remove(tab)}
             />
           ))}
         </div>
@@ -74,23 +74,32 @@ export function NoteTabBar(props: NoteTabBarProps) {
   )
 }
 
-/** Asks before a favourite note is deleted, which the doctor would miss in every later session. */
+/**
+ * Asks before a favourite note is deleted, which the doctor would miss in every later session, and before a published one:
+ * the "x" looks as if it only closed the tab.
+ */
 function useNoteRemoval(onDelete: NoteTabBarProps['onDeleteTab']) {
   const { notes, removeNote } = useFavouriteNotes()
-  const [asked, setAsked] = useState({ isOpen: false, name: '', confirm: async () => {} })
-  const remove = (id: string) => {
+  const [asked, setAsked] = useState({ isOpen: false, title: '', description: '', confirm: async () => {} })
+  const remove = ({ id, label, wasPublished }: SessionTab) => {
     const favourite = notes.find(({ document_id }) => document_id === id)
-    if (!favourite) return void onDelete(id)
+    if (!favourite && !wasPublished) return void onDelete(id)
     // The tabs may show another session by then
     const confirm = async () => {
-      if (await onDelete(id)) await removeNote(id)
+      if ((await onDelete(id)) && favourite) await removeNote(id)
     }
-    setAsked({ isOpen: true, name: favourite.document_name, confirm })
+    const [title, description] = favourite
+      ? [
+          'Delete favourite note',
+          `“${favourite.document_name}” is one of your favourite notes. Once it is deleted, you can't insert it into other sessions.`,
+        ]
+      : ['Delete published note', `Once “${label}” is deleted, you can't print, send or correct it.`]
+    setAsked({ isOpen: true, title, description, confirm })
   }
   const dialog = (
     <ConfirmDialog
-      title="Delete favourite note"
-      description={`“${asked.name}” is one of your favourite notes. Once it is deleted, you can't insert it into other sessions.`}
+      title={asked.title}
+      description={asked.description}
       confirmText="Delete"
       variant="destructive"
       open={asked.isOpen}

@@ -1,5 +1,6 @@
 import { useAppStore, type NamedOption, type SessionContent, type SessionDocument } from '@/core/store'
 import { effectiveOutputTemplates, FIXED_SESSION_TABS } from '@/features/note'
+import { publishedAtOf } from '@/features/note/documents'
 
 /**
  * Ids: one of `FIXED_SESSION_TABS`, a note's document id, the stream key of a note that is being generated
@@ -9,6 +10,8 @@ export interface SessionTab {
   id: string
   label: string
   closable?: boolean
+  /** Also true for a note that was edited after it had been published. */
+  wasPublished?: boolean
   /** Shows a spinner and can't be selected. */
   loading?: boolean
 }
@@ -41,7 +44,12 @@ export function listTabs(
   const awaited = session?.phase === 'processing' ? outputTemplatesOf(session) : []
   return [
     ...FIXED_SESSION_TABS.map(({ id, name }) => ({ id, label: name })),
-    ...notes.map((note) => ({ id: note.document_id, label: note.document_name || 'Note', closable: true })),
+    ...notes.map((note) => ({
+      id: note.document_id,
+      label: note.document_name || 'Note',
+      closable: true,
+      wasPublished: publishedAtOf(note.publish.emr_webhook) !== undefined,
+    })),
     ...pendingTabs,
     ...awaited.map(({ id, name }) => ({ id: `pending-processing-${id}`, label: name, loading: true })),
   ]
