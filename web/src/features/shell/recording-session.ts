@@ -4,6 +4,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { SessionPhase } from '@/core/enums'
 import {
   isBlankSession,
+  mayBeInRecord,
   recordingSession,
   recordingSessionId,
   sessionOf,
@@ -99,14 +100,19 @@ export async function loadFromElsewhere(sessionId: string): Promise<boolean> {
   return recordingSessionId() === before || !isRecordingEndable(recordingSession(useAppStore.getState()))
 }
 
-/** Whoever was prepared yesterday evening is not the first patient of the morning. */
+/**
+ * Whoever was prepared yesterday evening is not the first patient of the morning. And once a typed note is published, its
+ * patient has left.
+ */
 function isPrepared(session: SessionContent): boolean {
   const createdAt = parseServiceTime(session.created_at) ?? new Date()
+  if (createdAt < startOfDay() || session.documents.some(({ publish }) => mayBeInRecord(publish)))
+    return false
   const { session_config: settings } = session
   const hasOwnSettings = settings && !hasSameSettings(settings, useAppStore.getState().userLevelPreferences)
   // After a restart, nobody has read the text yet
   const mayHaveContext = session.context.some(({ content }) => content === null)
-  return (hasOwnSettings || mayHaveContext || !isBlankSession(session)) && createdAt >= startOfDay()
+  return hasOwnSettings || mayHaveContext || !isBlankSession(session)
 }
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */

@@ -173,6 +173,7 @@ it.each([
   ['the host', '/session?id=unread', 'unread', '/session'],
   ['the host', '/session?id=nobody', null, '/new-session'],
   ['the host', '/session?id=yesterday', null, '/new-session'],
+  ['the host', '/session?id=published', null, '/new-session'],
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
   vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
   const record = sdk.startRecordingForExistingSession
@@ -190,6 +191,9 @@ it.each([
   store().setSessionV2Content('attachment', { created_at, session_context: { attachments: [{ id: 'd1' }] } })
   const context = newSessionDocument({ document_id: 'd2', document_name: '', document_type: 'context' })
   store().setSessionV2Content('unread', { created_at, context: [context] })
+  const typed = newSessionDocument({ document_id: 'd3', document_name: 'Note 1', document_type: 'notes' })
+  const documents = [{ ...typed, publish: { emr_webhook: { status: 'success' } } }]
+  store().setSessionV2Content('published', { created_at, documents })
   store().setSessionV2Content('finished', { phase: 'output' })
   store().setRecordingSessionId('john')
 
