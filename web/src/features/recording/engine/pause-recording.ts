@@ -2,6 +2,7 @@ import { changeSession, recordingSessionId } from '@/core/store'
 import { AnalyticsEventType } from '@/core/enums'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { playAudioCue } from './audio-cues'
+import { hasLostMicrophone, reportMicrophone } from './microphone-loss'
 import { endSilence } from './recording-events'
 import { scribeService } from './scribe-service'
 
@@ -24,8 +25,12 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   const type = action === 'pause' ? AnalyticsEventType.PAUSE_RECORDING : AnalyticsEventType.RESUME_RECORDING
   telemetry.log({ name: 'scribeweb_new_session', type, properties: { session_id } })
   playAudioCue('pause')
-  // The time spent paused is not silence.
-  if (action === 'resume') endSilence()
+  if (action === 'resume') {
+    // The time spent paused is not silence.
+    endSilence()
+    // If the headset was switched off during the pause, nobody may have been there to read that
+    if (hasLostMicrophone(session_id)) reportMicrophone(session_id, false)
+  }
   const result = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
   if (result.ok) return
   console.error(`${action}Recording failed:`, result.message)

@@ -961,6 +961,9 @@ it('says that the microphone is gone until one is back, and does not take that f
   const title = 'The microphone is back. The recording is still paused.'
   expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
   change(false)
+  const notify = vi.spyOn(notifier, 'show').mockClear()
+  resumeRecording()
+  expect(notify).toHaveBeenCalledOnce()
   await endRecording()
   expect(shownAlerts()).toEqual([])
 })
