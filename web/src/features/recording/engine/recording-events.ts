@@ -13,6 +13,8 @@ type UploadEvent = CallbackPayloads['onUploadEvent']
 const SHOWN_LEVELS = 35
 /** One comes every 10 s. They are counted, because the computer's clock may jump. */
 const SILENCE_WARNINGS = 30
+/** Two minutes. */
+const MICROPHONE_REMINDER = 12
 
 let followers = 0
 /** Silence in the current recording. Reset by speech, by a resume and by the automatic pause. */
@@ -104,8 +106,14 @@ export function endSilence(): void {
 /** Warns of silence, and pauses a recording that has been silent for about five minutes. */
 function warnOfSilence(sessionId: string): void {
   // At its length limit or without a microphone nothing is recorded, whether anybody speaks or not.
-  if (sessionOf(sessionId)?.phase !== 'recording' || hasLostMicrophone(sessionId)) {
+  if (sessionOf(sessionId)?.phase !== 'recording') {
     silenceWarnings = 0
+    return
+  }
+  if (hasLostMicrophone(sessionId)) {
+    // A notification is only shown for seconds, and the doctor may have been looking at the patient
+    silenceWarnings = (silenceWarnings + 1) % MICROPHONE_REMINDER
+    if (silenceWarnings === 0) reportMicrophone(sessionId, false)
     return
   }
   const { setWarningInfo, clearWarningInfo } = useAppStore.getState()

@@ -949,10 +949,13 @@ it('neither pauses for silence nor counts the time while it waits at its length 
 it('says that the microphone is gone until one is back, and does not take that for silence', async () => {
   const id = await record()
   const change = (isConnected: boolean) => sdk.audio(id, { type: 'microphone_change', data: { isConnected } })
+  const notify = vi.spyOn(notifier, 'show').mockClear()
   change(false)
-  sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  for (let warning = 1; warning <= 12; warning++)
+    sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   expect(store().warningMessage).toBeUndefined()
   expect(shownAlerts()).toEqual(['No microphone: you are not being recorded'])
+  expect(notify).toHaveBeenCalledTimes(2)
   change(true)
   expect(shownAlerts()).toEqual([])
   change(false)
@@ -961,7 +964,7 @@ it('says that the microphone is gone until one is back, and does not take that f
   const title = 'The microphone is back. The recording is still paused.'
   expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
   change(false)
-  const notify = vi.spyOn(notifier, 'show').mockClear()
+  notify.mockClear()
   resumeRecording()
   expect(notify).toHaveBeenCalledOnce()
   await endRecording()
