@@ -45,6 +45,7 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       title: 'This recording has reached its length limit.',
       description: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
       isOver: () => sessionOf(recording)?.error?.code !== 'chunk_limit_reached',
+      isRepeated: true,
     })
   } else if (error.code === 'chunk_length_exceeded') {
     telemetry.log({ name: 'chunk_length_exceeded', properties })
