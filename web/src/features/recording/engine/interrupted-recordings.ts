@@ -17,6 +17,7 @@ import { reportUnsent } from './end-recording'
 import { hasSendingFailed, setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
+import { downloadLocalAudio } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
@@ -129,6 +130,7 @@ async function endIfNeeded(sessionId: string, failure: SessionError | null): Pro
     return false
   }
   if (details.user_status === 'cancelled') {
+    if (failure?.failed_files?.length) reportDiscardedElsewhere(sessionId)
     forget(sessionId)
     return false
   }
@@ -143,6 +145,16 @@ function reportLeftOut(sessionId: string): void {
     id: `left-out-${sessionId}`,
     description:
       'Another computer ended the session before this one could send its audio. Open the session here to download the recording.',
+    untilDismissed: true,
+  })
+}
+
+/** There, the session still seemed to wait for its recording, so that only a false start was meant. */
+function reportDiscardedElsewhere(sessionId: string): void {
+  toast.warning(namePatientIfElsewhere(sessionId, 'A recording could not be sent', true), {
+    id: `left-out-${sessionId}`,
+    description: 'Another computer discarded the session before this one could send its audio.',
+    action: { label: 'Download recording', onClick: () => void downloadLocalAudio(sessionId) },
     untilDismissed: true,
   })
 }

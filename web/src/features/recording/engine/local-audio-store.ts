@@ -1,4 +1,4 @@
-import { getBlobStore } from '@/core/platform'
+import { getBlobStore, saveBlob } from '@/core/platform'
 import type { AudioStore } from '../sdk'
 import { noteSafeAudio } from './recording-note'
 
@@ -43,6 +43,16 @@ export const localAudioStore: AudioStore = {
   list: (sessionId) => getBlobStore().list(sessionId),
   get: async (sessionId, fileName) =>
     (await has(sessionId, fileName)) ? getBlobStore().get(sessionId, fileName) : null,
+}
+
+export async function downloadLocalAudio(sessionId: string): Promise<void> {
+  try {
+    const audio = await getBlobStore().get(sessionId, '')
+    if (audio) saveBlob(audio, `session-${sessionId}.mp3`)
+    else console.warn('No audio chunks found')
+  } catch (error) {
+    console.error('failed to get audio', error)
+  }
 }
 
 /** Call when the doctor has discarded or deleted the session. Single files can't be deleted, so they are emptied. */

@@ -813,23 +813,29 @@ describe('after a reload', () => {
     toast.dismiss('patient-s1')
   })
 
-  it('says that a recording is not in the notes if another computer has ended its session before it was sent', async () => {
-    resumeInterruptedRecordings()
-    store().setSessionV2Content('s1', {
-      phase: 'error',
-      error: { code: 'upload_failed', message: '', failed_files: ['1.mp3'] },
-      user_status: 'init',
-    })
-    hasCopies.mockResolvedValue(true)
-    sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: false, status_code: 1005 })
-    sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
-    await vi.waitFor(() => {
-      window.dispatchEvent(new Event('online'))
-      expect(shownAlerts()).toEqual(['A recording is missing in the notes'])
-    })
-    toast.dismiss('left-out-s1')
-    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
-  })
+  it.each([
+    ['commit', 'A recording is missing in the notes', 'output'],
+    ['cancelled', 'A recording could not be sent', undefined],
+  ])(
+    'says so if another computer has set a session to "%s" before its recording was sent',
+    async (status, alert, phase) => {
+      resumeInterruptedRecordings()
+      store().setSessionV2Content('s1', {
+        phase: 'error',
+        error: { code: 'upload_failed', message: '', failed_files: ['1.mp3'] },
+        user_status: 'init',
+      })
+      hasCopies.mockResolvedValue(true)
+      sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: false, status_code: 1005 })
+      sdk.sessions.getSessionDetails.mockResolvedValue(details(status))
+      await vi.waitFor(() => {
+        window.dispatchEvent(new Event('online'))
+        expect(shownAlerts()).toEqual([alert])
+      })
+      toast.dismiss('left-out-s1')
+      await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe(phase))
+    },
+  )
 
   it.each([
     ['keeps a visit that another computer has recorded into a session', null, 1],

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
-import { getBlobStore, saveBlob } from '@/core/platform'
+import { getBlobStore } from '@/core/platform'
+import { downloadLocalAudio } from '../engine/local-audio-store'
 
 /** Whether a local copy of the session's recording exists, and a way to download it. */
 export function useLocalAudio(sessionId: string, enabled = true) {
@@ -24,15 +25,8 @@ export function useLocalAudio(sessionId: string, enabled = true) {
   const downloadAudio = useCallback(async () => {
     if (!sessionId) return
     setIsDownloading(true)
-    try {
-      const audio = await getBlobStore().get(sessionId, '')
-      if (audio) saveBlob(audio, `session-${sessionId}.mp3`)
-      else console.warn('No audio chunks found')
-    } catch (error) {
-      console.error('failed to get audio', error)
-    } finally {
-      setIsDownloading(false)
-    }
+    await downloadLocalAudio(sessionId)
+    setIsDownloading(false)
   }, [sessionId])
 
   return { hasAudio: enabled && found !== '' && found === sessionId, isDownloading, downloadAudio }
