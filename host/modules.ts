@@ -161,6 +161,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     environment,
     mainWindow,
     scribe,
+    showNotification,
     startRecording: (source) => nativeHelper.startRecordingAfterHelperRestart(source),
   })
   const results = createResultNavigation({ mainWindow, readiness, writeOverlayLog })

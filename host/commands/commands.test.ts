@@ -155,15 +155,19 @@ it.each([
   expect(parseDeepLinkCommand(url)).toBe(isStart ? 'start-recording' : null)
 })
 
-it('a start link only focuses the window during a recording, and when it is clicked twice', () => {
+it('a start link starts nothing when it is clicked twice, nor during a recording, as a notification says', () => {
   const { mainWindow, focus, scribe } = setUp()
   const startRecording = vi.fn<(source: string) => void>()
-  const links = createDeepLinks({ environment: testEnvironment(), mainWindow, scribe, startRecording })
+  const showNotification = vi.fn<() => void>()
+  const environment = testEnvironment()
+  const links = createDeepLinks({ environment, mainWindow, scribe, showNotification, startRecording })
   links.handleDeepLink('nalvodoc://recording/start')
   links.handleDeepLink('nalvodoc://recording/start')
   expect(startRecording).toHaveBeenCalledTimes(1)
+  expect(showNotification).not.toHaveBeenCalled()
   vi.advanceTimersByTime(5000)
   scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
   links.handleDeepLink('nalvodoc://recording/start')
   expect([startRecording.mock.calls.length, focus.mock.calls.length]).toEqual([1, 3])
+  expect(showNotification).toHaveBeenCalledOnce()
 })

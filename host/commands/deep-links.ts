@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { app } from 'electron'
 import { push } from '../bridge/channels.ts'
-import type { MainWindow, ScribeState } from '../contracts.ts'
+import type { MainWindow, Notifications, ScribeState } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { urlScheme } from '../settings.ts'
 
@@ -22,16 +22,23 @@ export function createDeepLinks(options: {
   environment: HostEnvironment
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   scribe: ScribeState
+  showNotification: Notifications['showNotification']
   startRecording: (sourceEvent: string) => void
 }): DeepLinks {
-  const { environment, mainWindow, scribe, startRecording } = options
+  const { environment, mainWindow, scribe, showNotification, startRecording } = options
   let pendingDeepLink: string | null = null
   let startedAt = -Infinity
 
   /** Any site can open a link, so it must not interrupt a recording or restart the native helper during one. */
   function runLinkCommand(url: string): void {
-    if (parseDeepLinkCommand(url) !== 'start-recording' || scribe.recordingRunning) return
+    if (parseDeepLinkCommand(url) !== 'start-recording') return
     if (performance.now() - startedAt < doubleClickMs) return
+    if (scribe.recordingRunning) {
+      // Whoever has forgotten to end the last visit would believe that the next patient is being recorded
+      const title = 'A recording is already running'
+      const body = 'The link has not started another one. For the next patient, end this recording first.'
+      return showNotification({ title, body }, { force: true })
+    }
     startedAt = performance.now()
     startRecording(source)
   }
