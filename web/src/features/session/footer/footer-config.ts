@@ -10,6 +10,8 @@ import {
 import { toEpochSeconds } from '@common/service-time.ts'
 import { formatDateTime } from '@/core/ui'
 import { publishedAtOf } from '@/features/note/documents'
+import { isSessionBusy } from '@/features/recording/engine'
+import { outputTemplatesOf } from '../tabs/session-tab'
 
 export type ActionStatus = 'idle' | 'pending' | 'failed'
 
@@ -71,9 +73,12 @@ export function noteStateOf(
 /**
  * The names of the visit's notes that are still to be published: after a letter in a tab of its own, the prescription is
  * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference, unless
- * they were published: since their correction, the medical record lacks them.
+ * they were published: since their correction, the medical record lacks them. After a sick note that was printed during the
+ * recording, the visit's own notes are still to come.
  */
-function unpublishedNotesOf({ documents, ui }: SessionContent): string {
+function unpublishedNotesOf(session: SessionContent): string {
+  const { documents, ui } = session
+  const awaited = isSessionBusy(session) ? outputTemplatesOf(session).map(({ name }) => name) : []
   const written = documents
     .map((note) => ({
       ...note,
@@ -82,10 +87,10 @@ function unpublishedNotesOf({ documents, ui }: SessionContent): string {
     .filter(({ hasContent }) => hasContent)
   const isGenerated = ({ document_type }: SessionDocument) => document_type === 'custom'
   const hasGenerated = written.some(isGenerated)
-  return written
+  const unpublished = written
     .filter((note) => !note.isPublished && (!hasGenerated || isGenerated(note) || note.publishedAt))
     .map(({ document_name }) => document_name)
-    .join(', ')
+  return [...unpublished, ...awaited].join(', ')
 }
 
 /** An X-ray or a recording that was ended by mistake leaves a visit with two sessions, whose first half is easily forgotten. */

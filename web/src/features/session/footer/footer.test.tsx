@@ -2,8 +2,8 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { useAppStore, type SessionDocument } from '@/core/store'
-import { note, setSession } from '../session.testing'
+import { useAppStore, type SessionConfig, type SessionDocument } from '@/core/store'
+import { note, resetStore, setSession } from '../session.testing'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
@@ -14,6 +14,7 @@ import { WorkspaceFooter } from './workspace-footer'
 
 afterEach(() => {
   cleanup()
+  resetStore()
   vi.restoreAllMocks()
 })
 
@@ -59,6 +60,13 @@ it('also names those that were written before an X-ray, but not those of a relat
   setSessionV2Content('s2', visitOf('ravi', '2026-12-29T09:05:00', 'Clinical Notes'))
   setSessionV2Content('s3', visitOf('meera', '2026-12-29T09:30:00', 'Clinical Notes'))
   expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes of 9:05 AM')
+})
+
+it('names the notes that are still to come when a visit ends during its recording', () => {
+  const session_config = { output_format_template: [{ id: 't1', name: 'Clinical Notes' }] } as SessionConfig
+  const documents = [note('Sick note', { ...published, content: 'Rest' })]
+  setSession({ phase: 'recording', session_config, documents })
+  expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes')
 })
 
 it.each([
