@@ -4,7 +4,6 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { SessionPhase } from '@/core/enums'
 import {
   isBlankSession,
-  mayBeInRecord,
   recordingSession,
   recordingSessionId,
   sessionOf,
@@ -101,12 +100,12 @@ export async function loadFromElsewhere(sessionId: string): Promise<boolean> {
 }
 
 /**
- * Whoever was prepared yesterday evening is not the first patient of the morning. And once a typed note is published, its
- * patient has left.
+ * Whoever was prepared yesterday evening is not the first patient of the morning. And once a typed note has been published,
+ * its patient has left, also if a word in it is being corrected.
  */
 function isPrepared(session: SessionContent): boolean {
   const createdAt = parseServiceTime(session.created_at) ?? new Date()
-  if (createdAt < startOfDay() || session.documents.some(({ publish }) => mayBeInRecord(publish)))
+  if (createdAt < startOfDay() || session.documents.some(({ publish }) => publish.emr_webhook?.status))
     return false
   const { session_config: settings } = session
   const hasOwnSettings = settings && !hasSameSettings(settings, useAppStore.getState().userLevelPreferences)

@@ -192,7 +192,7 @@ it.each([
   const context = newSessionDocument({ document_id: 'd2', document_name: '', document_type: 'context' })
   store().setSessionV2Content('unread', { created_at, context: [context] })
   const typed = newSessionDocument({ document_id: 'd3', document_name: 'Note 1', document_type: 'notes' })
-  const documents = [{ ...typed, publish: { emr_webhook: { status: 'success' } } }]
+  const documents = [{ ...typed, publish: { emr_webhook: { status: 'unpublished' } } }]
   store().setSessionV2Content('published', { created_at, documents })
   store().setSessionV2Content('finished', { phase: 'output' })
   store().setRecordingSessionId('john')
