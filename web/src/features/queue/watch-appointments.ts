@@ -2,7 +2,7 @@ import { messageOf } from '@common/error-text.ts'
 import { getFirestoreDb } from '@/core/realtime'
 import { pointerRest } from '@/core/ui'
 import type { QueueAppointment } from './appointment'
-import { AppointmentList, type AppointmentFilter } from './appointment-list'
+import type { AppointmentFilter } from './appointment-list'
 import { dayQuery } from './day-query'
 
 /** The database accepts this many combinations of "in" values in one query. */
@@ -72,7 +72,10 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
         }),
       ),
     )
-    const { onSnapshot } = await import('firebase/firestore')
+    const [{ onSnapshot }, { AppointmentList }] = await Promise.all([
+      import('firebase/firestore'),
+      import('./appointment-list'),
+    ])
     if (isStopped) return
     const list = new AppointmentList(filter)
     const states = Array<'waiting' | 'delivered' | 'unreachable'>(count).fill('waiting')
