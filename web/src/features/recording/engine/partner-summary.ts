@@ -1,7 +1,5 @@
 /** Copies the partner agent's patient summary into the session's Context document. */
 import { retryOnce } from '@common/retry.ts'
-import { apiFetch } from '@/core/request'
-import { settings } from '@/core/settings'
 import { sessionOf, useAppStore } from '@/core/store'
 
 const PARTNER_SOURCE = 'rodadaruzur'
@@ -30,6 +28,7 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
   showLoading(true)
   try {
     const patientOid = sessionOf(sessionId)?.patient_details?.oid
+    const { fetchSummary } = await import('./fetch-partner-summary')
     const summary = await fetchSummary(conversationId)
     if (summary === null) return false
     return await retryOnce(async () => {
@@ -43,22 +42,5 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
     return false
   } finally {
     showLoading(false)
-  }
-}
-
-async function fetchSummary(conversationId: string): Promise<string | null> {
-  const id = encodeURIComponent(conversationId)
-  try {
-    const { ok, summary, error } = await retryOnce(async () => {
-      const response = await apiFetch(`${settings.agentHost}/korvath/nalvo-agent/sessions/${id}/summary`)
-      if (response.status >= 500) throw new Error(`The partner's agent answered ${response.status}`)
-      const body = (await response.json()) as { summary?: string; error?: { code?: string; msg?: string } }
-      return { ...body, ok: response.ok }
-    })
-    if (error) console.error('Patient context summary error:', error.code, error.msg)
-    return !error && ok && summary?.trim() ? summary : null
-  } catch (error) {
-    console.error('Failed to fetch patient context summary:', error)
-    return null
   }
 }
