@@ -1,6 +1,12 @@
-import { changeSession, recordingSessionId } from '@/core/store'
+import {
+  changeSession,
+  isOnlyAnotherSessionOnScreen,
+  namePatientIfElsewhere,
+  recordingSessionId,
+} from '@/core/store'
 import { AnalyticsEventType } from '@/core/enums'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
 import { hasLostMicrophone, reportMicrophone } from './microphone-loss'
 import { endSilence } from './recording-events'
@@ -32,7 +38,12 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
     if (hasLostMicrophone(session_id)) reportMicrophone(session_id, false)
   }
   const result = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
-  if (result.ok) return
+  if (result.ok) {
+    // With another patient's notes on screen, "Resume" in the tray would seem to record that patient
+    if (action === 'resume' && isOnlyAnotherSessionOnScreen(session_id))
+      toast.info(namePatientIfElsewhere(session_id, 'The recording goes on.'))
+    return
+  }
   console.error(`${action}Recording failed:`, result.message)
   // Never show "recording" while the recorder is still paused.
   if (action === 'resume' && result.is_paused) changeSession(session_id, { phase: 'paused' })

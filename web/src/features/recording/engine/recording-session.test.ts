@@ -1011,6 +1011,16 @@ it('resets the silence count after a manual pause', async () => {
   expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
 })
 
+it('names the patient of a resumed recording while another one is on screen', async () => {
+  const id = await record()
+  changeSession(id, { patient_details: handoff('Ravi').patient })
+  pauseRecording()
+  onTestFinished(markSessionOnScreen('next patient'))
+  resumeRecording()
+  const title = 'Ravi: The recording goes on.'
+  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
+})
+
 it('refuses to end or pause when nothing is recording', async () => {
   pauseRecording()
   await endRecording()
