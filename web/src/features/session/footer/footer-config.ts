@@ -11,7 +11,7 @@ import { toEpochSeconds } from '@common/service-time.ts'
 import { formatDateTime } from '@/core/ui'
 import { publishedAtOf } from '@/features/note/documents'
 import { isSessionBusy } from '@/features/recording/engine'
-import { outputTemplatesOf } from '../tabs/session-tab'
+import { isFinishedNote, outputTemplatesOf } from '../tabs/session-tab'
 
 export type ActionStatus = 'idle' | 'pending' | 'failed'
 
@@ -78,18 +78,21 @@ export function noteStateOf(
  */
 function unpublishedNotesOf(session: SessionContent): string {
   const { documents, ui } = session
-  const awaited = isSessionBusy(session) ? outputTemplatesOf(session).map(({ name }) => name) : []
-  const written = documents
-    .map((note) => ({
-      ...note,
-      ...noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined),
-    }))
-    .filter(({ hasContent }) => hasContent)
+  const notes = documents.map((note) => ({
+    ...note,
+    ...noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined),
+  }))
+  const written = notes.filter(({ hasContent }) => hasContent)
   const isGenerated = ({ document_type }: SessionDocument) => document_type === 'custom'
   const hasGenerated = written.some(isGenerated)
   const unpublished = written
     .filter((note) => !note.isPublished && (!hasGenerated || isGenerated(note) || note.publishedAt))
     .map(({ document_name }) => document_name)
+  const awaited = isSessionBusy(session)
+    ? outputTemplatesOf(session).map(({ name }) => name)
+    : notes
+        .filter((note) => !note.hasContent && !isFinishedNote(note))
+        .map(({ document_name }) => document_name)
   return [...unpublished, ...awaited].join(', ')
 }
 

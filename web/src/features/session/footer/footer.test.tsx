@@ -62,10 +62,13 @@ it('also names those that were written before an X-ray, but not those of a relat
   expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes of 9:05 AM')
 })
 
-it('names the notes that are still to come when a visit ends during its recording', () => {
+it.each([
+  ['recording', []],
+  ['output', [note('Clinical Notes', { content: null, document_type: 'custom', status: 'in-progress' })]],
+] as const)('names the notes that are still to come when a visit ends in phase "%s"', (phase, generating) => {
   const session_config = { output_format_template: [{ id: 't1', name: 'Clinical Notes' }] } as SessionConfig
-  const documents = [note('Sick note', { ...published, content: 'Rest' })]
-  setSession({ phase: 'recording', session_config, documents })
+  const documents = [note('Sick note', { ...published, content: 'Rest' }), ...generating]
+  setSession({ phase, session_config, documents })
   expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes')
 })
 
