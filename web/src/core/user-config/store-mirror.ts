@@ -125,8 +125,11 @@ function savedPreferences(
   }
   const formats = saved.output_formats ?? []
   const offeredFormats = templates ? formats.filter(offered(templates)) : formats
-  // If the saved one was removed from the library, the first one takes its place.
-  const replacement = formats.length && templates ? templates.slice(0, 1) : []
+  // If the saved one was removed from the library, the first one takes its place. A new template comes
+  // first on screen, but doesn't replace it.
+  const inUse = useAppStore.getState().userLevelPreferences.output_format_template
+  const replacement =
+    formats.length && templates ? [...inUse.filter(offered(templates)), ...templates].slice(0, 1) : []
   const chosen = (saved.languages ?? []).filter(offered(languages))
   const input_languages = chosen.length ? chosen : [...languages, ...INPUT_LANGUAGES].slice(0, 1)
   return {

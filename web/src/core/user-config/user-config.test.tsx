@@ -127,6 +127,18 @@ describe('mirroring the configuration to the store', () => {
     expect(userSelectedTemplatesList).toEqual([])
   })
 
+  it('keeps the template that stands in for a removed default when a new one comes first', async () => {
+    const [summary, created] = [
+      { id: 't2', name: 'Summary' },
+      { id: 't3', name: 'Created' },
+    ]
+    const page = await openPage({ config: [document], library: [[summary]] })
+    await page.mount()
+    page.state().setUserSelectedTemplatesList([created, summary])
+    await page.mount()
+    expect(page.state().userLevelPreferences.output_format_template).toMatchObject([summary])
+  })
+
   it("keeps the doctor's output template when only the library fails to load", async () => {
     const page = await openPage({ config: [document], library: [null] })
     await page.mount()
