@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
 import {
   Button,
-  ConfirmDialog,
+  onDemand,
   Popover,
   PopoverContent,
   PopoverTrigger,
@@ -12,9 +12,12 @@ import {
 } from '@/core/ui'
 import { askAiPanelWidth } from '@/features/askai'
 import { useFavouriteNotes } from '@/features/templates'
+import type { NoteRemovalDialogProps } from './note-removal-dialog'
 import { NoteTab } from './note-tab'
 import type { SessionTab } from './session-tab'
 import './note-tab-bar.css'
+
+const NoteRemovalDialog = onDemand(async () => (await import('./note-removal-dialog')).NoteRemovalDialog)
 
 interface NoteTabBarProps {
   tabs: readonly SessionTab[]
@@ -80,32 +83,18 @@ export function NoteTabBar(props: NoteTabBarProps) {
  */
 function useNoteRemoval(onDelete: NoteTabBarProps['onDeleteTab']) {
   const { notes, removeNote } = useFavouriteNotes()
-  const [asked, setAsked] = useState({ isOpen: false, title: '', description: '', confirm: async () => {} })
+  const [asked, setAsked] = useState<Omit<NoteRemovalDialogProps, 'onOpenChange'> | null>(null)
   const remove = ({ id, label, wasPublished }: SessionTab) => {
-    const favourite = notes.find(({ document_id }) => document_id === id)
-    if (!favourite && !wasPublished) return void onDelete(id)
+    const isFavourite = notes.some(({ document_id }) => document_id === id)
+    if (!isFavourite && !wasPublished) return void onDelete(id)
     // The tabs may show another session by then
     const confirm = async () => {
-      if ((await onDelete(id)) && favourite) await removeNote(id)
+      if ((await onDelete(id)) && isFavourite) await removeNote(id)
     }
-    const [title, description] = favourite
-      ? [
-          'Delete favourite note',
-          `“${favourite.document_name}” is one of your favourite notes. Once it is deleted, you can't insert it into other sessions.`,
-        ]
-      : ['Delete published note', `Once “${label}” is deleted, you can't print, send or correct it.`]
-    setAsked({ isOpen: true, title, description, confirm })
+    setAsked({ name: label, isFavourite, isOpen: true, onConfirm: () => void confirm() })
   }
-  const dialog = (
-    <ConfirmDialog
-      title={asked.title}
-      description={asked.description}
-      confirmText="Delete"
-      variant="destructive"
-      open={asked.isOpen}
-      onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })}
-      onConfirm={() => void asked.confirm()}
-    />
+  const dialog = asked && (
+    <NoteRemovalDialog {...asked} onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })} />
   )
   return { remove, dialog }
 }

@@ -1,6 +1,5 @@
 import { useAppStore, type NamedOption, type SessionContent, type SessionDocument } from '@/core/store'
 import { effectiveOutputTemplates, FIXED_SESSION_TABS } from '@/features/note'
-import { publishedAtOf } from '@/features/note/documents'
 
 /**
  * Ids: one of `FIXED_SESSION_TABS`, a note's document id, the stream key of a note that is being generated
@@ -48,7 +47,7 @@ export function listTabs(
       id: note.document_id,
       label: note.document_name || 'Note',
       closable: true,
-      wasPublished: publishedAtOf(note.publish.emr_webhook) !== undefined,
+      wasPublished: !!note.publish.emr_webhook?.status,
     })),
     ...pendingTabs,
     ...awaited.map(({ id, name }) => ({ id: `pending-processing-${id}`, label: name, loading: true })),
