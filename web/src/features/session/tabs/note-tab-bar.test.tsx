@@ -35,6 +35,7 @@ it('deletes a note at once, but asks before it deletes a favourite one', async (
   expect(onDeleteTab.mock.calls).toEqual([['n1']])
   await userEvent.click(screen.getByRole('tab', { name: 'n2' }))
   await press('Remove notes')
+  await screen.findByText(/^“Diet sheet” is one of your favourite notes/)
   await press('Cancel')
   expect(onDeleteTab).toHaveBeenCalledTimes(1)
   await press('Remove notes')

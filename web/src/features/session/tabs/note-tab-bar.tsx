@@ -85,13 +85,19 @@ function useNoteRemoval(onDelete: NoteTabBarProps['onDeleteTab']) {
   const { notes, removeNote } = useFavouriteNotes()
   const [asked, setAsked] = useState<Omit<NoteRemovalDialogProps, 'onOpenChange'> | null>(null)
   const remove = ({ id, label, wasPublished }: SessionTab) => {
-    const isFavourite = notes.some(({ document_id }) => document_id === id)
-    if (!isFavourite && !wasPublished) return void onDelete(id)
+    const favourite = notes.find(({ document_id }) => document_id === id)
+    if (!favourite && !wasPublished) return void onDelete(id)
     // The tabs may show another session by then
     const confirm = async () => {
-      if ((await onDelete(id)) && isFavourite) await removeNote(id)
+      if ((await onDelete(id)) && favourite) await removeNote(id)
     }
-    setAsked({ name: label, isFavourite, isOpen: true, onConfirm: () => void confirm() })
+    setAsked({
+      // A favourite has a name of its own
+      name: favourite?.document_name ?? label,
+      isFavourite: !!favourite,
+      isOpen: true,
+      onConfirm: () => void confirm(),
+    })
   }
   const dialog = asked && (
     <NoteRemovalDialog {...asked} onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })} />
