@@ -105,7 +105,7 @@ export function endSilence(): void {
 
 /** Warns of silence, and pauses a recording that has been silent for about five minutes. */
 function warnOfSilence(sessionId: string): void {
-  // At its length limit or without a microphone nothing is recorded, whether anybody speaks or not.
+  // At its length limit nothing is recorded, whether anybody speaks or not.
   if (sessionOf(sessionId)?.phase !== 'recording') {
     silenceWarnings = 0
     return
