@@ -10,7 +10,7 @@ interface Alert {
   description: string
   /** Removes the alert as soon as it is true; checked at every change of the store. */
   isOver?: () => boolean
-  /** Repeats the notification until it is over, while the doctor works in another program: it is only shown for seconds. */
+  /** Repeats the notification until it is over, while nobody uses this window: it is only shown for seconds. */
   isRepeated?: boolean
 }
 
@@ -54,11 +54,22 @@ export function alertIfWithoutPatient(): void {
 
 function repeatIfAway(title: string, body: string): () => void {
   let repeats = 0
+  // The window keeps the focus while the doctor treats the patient
+  let isUsed = false
+  const noteUse = () => void (isUsed = true)
+  const listening = new AbortController()
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
+    document.addEventListener(type, noteUse, { capture: true, passive: true, signal: listening.signal })
+  const stop = () => {
+    clearInterval(timer)
+    listening.abort()
+  }
   const timer = setInterval(() => {
-    if (!document.hasFocus()) notify(title, body)
-    if (++repeats === MAX_REPEATS) clearInterval(timer)
+    if (!isUsed || !document.hasFocus()) notify(title, body)
+    isUsed = false
+    if (++repeats === MAX_REPEATS) stop()
   }, REPEAT_AFTER_MS)
-  return () => clearInterval(timer)
+  return stop
 }
 
 export function notify(title: string, body: string, onlyInCall?: boolean): void {

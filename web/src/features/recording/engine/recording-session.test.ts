@@ -913,7 +913,7 @@ describe('after a reload', () => {
   })
 })
 
-it('pauses after five minutes of silence, and reminds a doctor who works in another program', async () => {
+it('pauses after five minutes of silence, and reminds a doctor who does not use the window', async () => {
   const id = await record()
   const notify = vi.spyOn(getPlatform().notifier, 'show').mockClear()
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
@@ -930,15 +930,21 @@ it('pauses after five minutes of silence, and reminds a doctor who works in anot
   expect(sessionOf(id)?.phase).toBe('paused')
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
   expect(shownAlerts()).toEqual(['The recording was paused'])
+  const press = () => document.dispatchEvent(new Event('pointerdown'))
+  press()
   vi.advanceTimersByTime(120_000)
   expect(notify).toHaveBeenCalledOnce()
-  hasFocus.mockReturnValue(false)
+  // The doctor has gone to the patient
   vi.advanceTimersByTime(120_000)
   expect(notify).toHaveBeenCalledTimes(2)
+  hasFocus.mockReturnValue(false)
+  press()
+  vi.advanceTimersByTime(120_000)
+  expect(notify).toHaveBeenCalledTimes(3)
   resumeRecording()
   expect(shownAlerts()).toEqual([])
   vi.advanceTimersByTime(120_000)
-  expect(notify).toHaveBeenCalledTimes(2)
+  expect(notify).toHaveBeenCalledTimes(3)
 })
 
 it('neither pauses for silence nor counts the time while it waits at its length limit', async () => {
