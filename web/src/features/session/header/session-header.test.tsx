@@ -79,3 +79,12 @@ it('warns when a recording without a patient follows a discarded one that had on
   })
   expect(toasts).toEqual(['This recording has no patient'])
 })
+
+it('says whom a recording is for if a typed note of theirs is published: the next patient may sit there already', () => {
+  const toasts = watchToasts()
+  const patient_details = { oid: 'p1', username: 'Ravi Sample', age: 46, biologicalSex: 'M' as const }
+  const published = note('Note 1', { publish: { emr_webhook: { status: 'success' } } })
+  show({ phase: 'idle', patient_details, documents: [published] })
+  press('Start transcribing')
+  expect(toasts).toEqual(['Ravi Sample: The recording is for this visit'])
+})

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
-import { useAppStore, useSession } from '@/core/store'
-import { ConfirmDialog } from '@/core/ui'
+import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
+import { ConfirmDialog, toast } from '@/core/ui'
 import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
   DiscardButton,
@@ -61,8 +61,14 @@ export function SessionHeader(props: SessionHeaderProps) {
     if (isAnotherSessionActive) {
       const message = 'Another recording session is active. Please end it before starting a new one.'
       useAppStore.getState().setWarningInfo({ screen: 'recording', message })
-    } else if (sessionId) void recording.startRecording(sessionId)
-    else useAppStore.getState().setAutoStartRecording(true)
+    } else if (sessionId) {
+      void recording.startRecording(sessionId)
+      // After a typed prescription was published, the next patient may sit here already
+      if (sessionOf(sessionId)?.documents.some(({ publish }) => publish.emr_webhook?.status))
+        toast.warning(namePatientIfElsewhere(sessionId, 'The recording is for this visit', true), {
+          description: 'For another patient, end this recording and press “New Session”.',
+        })
+    } else useAppStore.getState().setAutoStartRecording(true)
   }
   const discard = () => {
     if (phase === 'processing') recording.stopProcessing(sessionId)
