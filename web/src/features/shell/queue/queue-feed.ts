@@ -35,7 +35,7 @@ export function QueueFeed() {
     useShallow(({ sessionV2ContentById: sessions }) =>
       appointments.filter(({ scribe_sessions: [latest] }) => {
         const phase = latest && sessions[latest.txn_id]?.phase
-        return !latest?.completed && phase !== 'processing' && phase !== 'output'
+        return !latest?.completed && phase !== 'processing' && phase !== 'output' && phase !== 'error'
       }),
     ),
   )

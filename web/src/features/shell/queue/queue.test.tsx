@@ -627,4 +627,7 @@ it('lists nobody in the tray who has been recorded', async () => {
   await waitFor(() => expect(listed()).toEqual(['a4', 'a5']))
   act(() => setRecordingSession('live', { phase: 'processing' }))
   await waitFor(() => expect(listed()).toEqual(['a5']))
+  // The service takes long, and the page has stopped waiting for the transcript
+  act(() => setRecordingSession('live', { phase: 'error' }))
+  expect(listed()).toEqual(['a5'])
 })
