@@ -9,7 +9,7 @@ export {
 } from './session-selectors'
 export { namePatientIfElsewhere } from './name-patient'
 export { newSessionDocument } from './session-document'
-export { latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
+export { hasBeenPublished, latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
 export { isOnlyAnotherSessionOnScreen, markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isUnsaved } from './save-status'

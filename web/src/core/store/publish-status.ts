@@ -1,4 +1,4 @@
-import type { PublishState } from './session-types'
+import type { PublishState, SessionDocument } from './session-types'
 
 /** States of a note's `emr_webhook` that only this program knows, beside the service's "success" and "unpublished". */
 export const LOCAL_PUBLISH_STATUS = {
@@ -19,6 +19,10 @@ export const isKnownOnlyHere = (publish: PublishState | undefined) =>
 /** Whether the medical record holds a version of the note, or may hold one. The next edit must withdraw it. */
 export const mayBeInRecord = (publish: PublishState | undefined) =>
   publish?.emr_webhook?.status === 'success' || isKnownOnlyHere(publish)
+
+/** Also true if the note was edited after its publish. */
+export const hasBeenPublished = ({ publish }: Pick<SessionDocument, 'publish'>) =>
+  !!publish.emr_webhook?.status
 
 /**
  * What holds for a note when the service's answer arrives. It may still be working on a publish whose answer is

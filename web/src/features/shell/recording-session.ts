@@ -3,6 +3,7 @@ import { parseServiceTime } from '@common/service-time.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { SessionPhase } from '@/core/enums'
 import {
+  hasBeenPublished,
   isBlankSession,
   recordingSession,
   recordingSessionId,
@@ -105,8 +106,7 @@ export async function loadFromElsewhere(sessionId: string): Promise<boolean> {
  */
 function isPrepared(session: SessionContent): boolean {
   const createdAt = parseServiceTime(session.created_at) ?? new Date()
-  if (createdAt < startOfDay() || session.documents.some(({ publish }) => publish.emr_webhook?.status))
-    return false
+  if (createdAt < startOfDay() || session.documents.some(hasBeenPublished)) return false
   const { session_config: settings } = session
   const hasOwnSettings = settings && !hasSameSettings(settings, useAppStore.getState().userLevelPreferences)
   // After a restart, nobody has read the text yet

@@ -1,4 +1,4 @@
-import { sessionOf, useAppStore } from '@/core/store'
+import { hasBeenPublished, sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 import { awaitDocumentSaves, readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
@@ -26,7 +26,7 @@ export async function movePreparation(from: string, to: string): Promise<void> {
   const isKnown = (await loadSessionDetails(from).catch(() => null)) !== null
   const notes = sessionOf(from)?.documents ?? []
   // A published note belongs to the earlier visit.
-  const unpublished = notes.filter((note) => !note.publish.emr_webhook?.status)
+  const unpublished = notes.filter((note) => !hasBeenPublished(note))
   const patient = sessionOf(from)?.patient_details
   const isSamePatient = () => sessionOf(to)?.patient_details?.oid === patient?.oid
   const isContextMoved = await copyContext(from, to)

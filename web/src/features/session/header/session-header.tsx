@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
-import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
+import { hasBeenPublished, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog, toast } from '@/core/ui'
 import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
@@ -64,7 +64,7 @@ export function SessionHeader(props: SessionHeaderProps) {
     } else if (sessionId) {
       void recording.startRecording(sessionId)
       // After a typed prescription was published, the next patient may sit here already
-      if (sessionOf(sessionId)?.documents.some(({ publish }) => publish.emr_webhook?.status))
+      if (sessionOf(sessionId)?.documents.some(hasBeenPublished))
         toast.warning(namePatientIfElsewhere(sessionId, 'The recording is for this visit', true), {
           description: 'For another patient, end this recording and press “New Session”.',
         })

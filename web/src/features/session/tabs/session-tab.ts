@@ -1,4 +1,10 @@
-import { useAppStore, type NamedOption, type SessionContent, type SessionDocument } from '@/core/store'
+import {
+  hasBeenPublished,
+  useAppStore,
+  type NamedOption,
+  type SessionContent,
+  type SessionDocument,
+} from '@/core/store'
 import { effectiveOutputTemplates, FIXED_SESSION_TABS } from '@/features/note'
 
 /**
@@ -47,7 +53,7 @@ export function listTabs(
       id: note.document_id,
       label: note.document_name || 'Note',
       closable: true,
-      wasPublished: !!note.publish.emr_webhook?.status,
+      wasPublished: hasBeenPublished(note),
     })),
     ...pendingTabs,
     ...awaited.map(({ id, name }) => ({ id: `pending-processing-${id}`, label: name, loading: true })),

@@ -3,7 +3,14 @@ import { create } from 'zustand'
 import { startOfDay } from '@common/local-day.ts'
 import { sessionRoute } from '@/core/app-constants'
 import { getBlobStore, getPlatform } from '@/core/platform'
-import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
+import {
+  hasBeenPublished,
+  recordingSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  whenStore,
+} from '@/core/store'
 import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
@@ -223,7 +230,7 @@ async function open(
 function isFromEarlierDay(sessionId: string, { full_date }: QueueItem): boolean {
   const session = sessionOf(sessionId)
   const isDueToday = startOfDay(full_date).getTime() === startOfDay().getTime()
-  const isPublished = session?.documents.some(({ publish }) => publish.emr_webhook?.status)
+  const isPublished = session?.documents.some(hasBeenPublished)
   // The partner's summary would miss the new session
   return isDueToday && isOutdated(session) && !isPublished && !session?.ui.context_summary_loading
 }
