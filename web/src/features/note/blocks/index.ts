@@ -55,7 +55,7 @@ export {
 export { examinationFindingsTableConfig } from './tables/examination-findings'
 export { labInvestigationTableConfig } from './tables/lab-investigation'
 export { labResultTableConfig } from './tables/lab-result'
-export { medicationTableConfig } from './tables/medication'
+export { medicationTableConfig, type MedicationColumnKey } from './tables/medication'
 export { plainTableConfig } from './tables/plain'
 export { procedureTableConfig } from './tables/procedure'
 export { REFERRAL_BUILTIN_KEYS, referralTableConfig } from './tables/referral'

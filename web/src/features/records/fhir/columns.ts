@@ -1,3 +1,14 @@
+import {
+  examinationFindingsTableConfig,
+  labInvestigationTableConfig,
+  labResultTableConfig,
+  medicationTableConfig,
+  procedureTableConfig,
+  referralTableConfig,
+  vitalTableConfig,
+  type MedicationColumnKey,
+  type TableConfig,
+} from '@/features/note/blocks'
 import type { SectionColumn, SectionRow } from './types'
 
 export const column = (key: string, label: string, type: SectionColumn['type'] = 'text'): SectionColumn => ({
@@ -9,11 +20,14 @@ export const column = (key: string, label: string, type: SectionColumn['type'] =
 const columns = (labels: Record<string, string>) =>
   Object.entries(labels).map(([key, label]) => column(key, label))
 
-export const VITAL_COLUMNS = [
-  ...columns({ vital_name: 'Vital Sign', value: 'Value', unit: 'Unit', normal_range: 'Normal Range' }),
-  column('notes', 'Notes', 'markdown'),
-]
-export const EXAMINATION_COLUMNS = columns({ finding: 'Finding', status: 'Status', detail: 'Detail' })
+/** The columns that a note's table has too. */
+const columnsOf = ({ columns }: TableConfig, ...without: string[]) =>
+  columns
+    .filter(({ key, alwaysHidden }) => !alwaysHidden && !without.includes(key))
+    .map(({ key, label }) => column(key, label))
+
+export const VITAL_COLUMNS = [...columnsOf(vitalTableConfig, 'notes'), column('notes', 'Notes', 'markdown')]
+export const EXAMINATION_COLUMNS = columnsOf(examinationFindingsTableConfig)
 export const DIAGNOSIS_COLUMNS = columns({ diagnosis: 'Diagnosis', status: 'Status' })
 export const HISTORY_COLUMNS = columns({
   condition: 'Condition',
@@ -22,37 +36,13 @@ export const HISTORY_COLUMNS = columns({
   since: 'Since',
   note: 'Note',
 })
-export const MEDICATION_COLUMNS = columns({
-  drug_name: 'Medicine',
-  dosage: 'Dosage',
-  frequency: 'Frequency',
-  timing: 'Timing',
-  duration: 'Duration',
-  route: 'Route',
-  quantity: 'Quantity',
-  notes: 'Instructions',
-})
-export const LAB_INVESTIGATION_COLUMNS = columns({
-  investigation: 'Investigation',
-  test_on: 'Test On',
-  repeat_on: 'Repeat On',
-  remarks: 'Remarks',
-})
-export const LAB_RESULT_COLUMNS = columns({
-  test_name: 'Test Name',
-  value: 'Value',
-  unit: 'Unit',
-  reference_range: 'Reference Range',
-  out_of_range: 'Status',
-})
-export const PROCEDURE_COLUMNS = columns({ procedure_name: 'Procedure', timing: 'Timing', note: 'Note' })
-export const REFERRAL_COLUMNS = columns({
-  referred_to: 'Doctor name',
-  specialty: 'Speciality',
-  phone: 'Phone number',
-  hospital: 'Hospital',
-  notes: 'Notes',
-})
+export const MEDICATION_COLUMNS = columnsOf(medicationTableConfig, 'strength')
+/** A record has the strength in the medicine's name. */
+export type MedicationCells = Record<Exclude<MedicationColumnKey, 'strength'>, string>
+export const LAB_INVESTIGATION_COLUMNS = columnsOf(labInvestigationTableConfig)
+export const LAB_RESULT_COLUMNS = columnsOf(labResultTableConfig)
+export const PROCEDURE_COLUMNS = columnsOf(procedureTableConfig)
+export const REFERRAL_COLUMNS = columnsOf(referralTableConfig)
 
 // These are added to a section only when one of its rows fills them.
 export const SINCE_COLUMN = column('since', 'Since')

@@ -1,3 +1,13 @@
+import {
+  examinationFindingsTableConfig,
+  labInvestigationTableConfig,
+  labResultTableConfig,
+  medicationTableConfig,
+  procedureTableConfig,
+  referralTableConfig,
+  vitalTableConfig,
+  type TableConfig,
+} from '@/features/note/blocks'
 import type { SectionKind } from '@/features/note/sections'
 
 const PAYLOADS = {
@@ -10,15 +20,21 @@ const PAYLOADS = {
   IP_ADMISSION: '{recommended (true/false), procedures: [{procedure}], notes}',
 }
 
+const columnsOf = ({ columns }: TableConfig) =>
+  columns
+    .filter(({ alwaysHidden, hiddenWhenEmpty }) => !alwaysHidden && !hiddenWhenEmpty)
+    .map(({ key }) => key)
+    .join(', ')
+
 const ROW_COLUMNS: Record<Exclude<SectionKind, keyof typeof PAYLOADS>, string> = {
-  MEDICATION_TABLE: 'drug_name, strength, dosage, frequency, timing, duration, route, quantity, notes',
-  VITAL_TABLE: 'vital_name, value, unit, normal_range, notes',
-  LAB_RESULTS: 'test_name, value, unit, reference_range, out_of_range',
-  LAB_INVESTIGATIONS: 'investigation, test_on, remarks',
-  PROCEDURES: 'procedure_name, timing, note',
+  MEDICATION_TABLE: columnsOf(medicationTableConfig),
+  VITAL_TABLE: columnsOf(vitalTableConfig),
+  LAB_RESULTS: columnsOf(labResultTableConfig),
+  LAB_INVESTIGATIONS: columnsOf(labInvestigationTableConfig),
+  PROCEDURES: columnsOf(procedureTableConfig),
   PATIENT_MEDICAL_HISTORY: 'condition, category, status, since, note',
-  EXAMINATION_FINDINGS: 'finding, status, detail',
-  REFERRAL: 'referred_to, specialty, phone, hospital, notes',
+  EXAMINATION_FINDINGS: columnsOf(examinationFindingsTableConfig),
+  REFERRAL: columnsOf(referralTableConfig),
 }
 
 const describe = (kinds: Record<string, string>) =>

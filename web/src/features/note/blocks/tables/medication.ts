@@ -69,7 +69,7 @@ const optionsOf = (engine: OptionEngine) => ({
   normalizeValue: engine.normalize,
 })
 
-export const medicationTableConfig: TableConfig = {
+const config = {
   tableName: 'medicationTable',
   rowName: 'medicationRow',
   cssClass: 'medication-table',
@@ -122,11 +122,12 @@ export const medicationTableConfig: TableConfig = {
       forceHidden: true,
       defaultWidthPx: 140,
     },
-    { key: 'strength', label: 'Strength', kind: 'text', defaultWidthPx: 120 },
+    { key: 'strength', label: 'Strength', kind: 'text', meaning: 'dose', defaultWidthPx: 120 },
     {
       key: 'dosage',
       label: 'Dosage',
       kind: 'dropdown',
+      meaning: 'dose',
       required: true,
       options: GENERAL_DOSAGE_DEFAULTS,
       optionsFn: (typed, key) => dosageEngineFor(rowDosageForm(key)).suggest(typed),
@@ -139,21 +140,42 @@ export const medicationTableConfig: TableConfig = {
       key: 'frequency',
       label: 'Frequency',
       kind: 'dropdown',
+      meaning: 'dose',
       required: true,
       ...optionsOf(frequencyEngine),
       defaultWidthPx: 120,
     },
-    { key: 'timing', label: 'Timing', kind: 'dropdown', options: timings, defaultWidthPx: 120 },
+    {
+      key: 'timing',
+      label: 'Timing',
+      kind: 'dropdown',
+      meaning: 'dose',
+      options: timings,
+      defaultWidthPx: 120,
+    },
     {
       key: 'duration',
       label: 'Duration',
       kind: 'dropdown',
+      meaning: 'dose',
       required: true,
       ...optionsOf(durationEngine),
       defaultWidthPx: 120,
     },
     { key: 'route', label: 'Route', kind: 'dropdown', options: routes, defaultWidthPx: 120 },
-    { key: 'quantity', label: 'Quantity', kind: 'dropdown', options: quantities, defaultWidthPx: 120 },
+    {
+      key: 'quantity',
+      label: 'Quantity',
+      kind: 'dropdown',
+      meaning: 'dose',
+      options: quantities,
+      defaultWidthPx: 120,
+    },
     { key: 'notes', label: 'Instructions', kind: 'text', required: true, defaultWidthPx: 180 },
   ],
-}
+} as const satisfies TableConfig
+
+export const medicationTableConfig: TableConfig = config
+
+/** The columns that a prescription can show. */
+export type MedicationColumnKey = Exclude<(typeof config)['columns'][number], { alwaysHidden: true }>['key']

@@ -43,6 +43,8 @@ export interface TableColumn {
   /** Not shown, whatever a stored table says. */
   forceHidden?: boolean
   hiddenWhenEmpty?: boolean
+  /** Part of a medicine's dose, which belongs together, or the day on which something is due. */
+  meaning?: 'dose' | 'due'
   excludeFromSuggestedValues?: boolean
   defaultWidthPx?: number
   /** The row attribute with the server's id of what the text names. Another text has none. */

@@ -8,6 +8,7 @@ import type {
   ServiceRequest,
 } from 'fhir/r4'
 import { counted } from '@common/counted.ts'
+import type { MedicationCells } from '../columns'
 import { medicineOf, type BundledNames } from '../referred-names'
 import type { FollowUpPayload, SectionRow } from '../types'
 import {
@@ -55,7 +56,10 @@ const drugFields = (drug: CodeableConcept | undefined) => ({
 const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
   joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
 
-export function toMedicationRow(request: MedicationRequest, names: BundledNames): SectionRow {
+export function toMedicationRow(
+  request: MedicationRequest,
+  names: BundledNames,
+): SectionRow & MedicationCells {
   const [first, ...further] = dosageSteps(request.dosageInstruction)
   return {
     ...drugFields(orderedItem(medicineOf(request, names), request.status)),
@@ -65,7 +69,10 @@ export function toMedicationRow(request: MedicationRequest, names: BundledNames)
   }
 }
 
-export function toCurrentMedicationRow(statement: MedicationStatement, names: BundledNames): SectionRow {
+export function toCurrentMedicationRow(
+  statement: MedicationStatement,
+  names: BundledNames,
+): SectionRow & MedicationCells {
   const { status } = statement
   const drug = medicineOf(statement, names)
   const [first, ...further] = dosageSteps(statement.dosage)
