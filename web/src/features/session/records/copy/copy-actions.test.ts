@@ -97,7 +97,7 @@ it('distinguishes new, repeated and conflicting readings', async () => {
     'Already in this note with a different reading. Review the conflict',
     'Copied to note, except for entries that it has with other details: Haemoglobin',
   ])
-  expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
+  expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13')
 })
 
 it('writes nothing when the note cannot be read', async () => {
@@ -124,7 +124,7 @@ it.each([
   services.clearFaults()
   expect(await copyToNote(sessionId, documentId, haemoglobin('13'))).toBe(true)
   expect(toasts).toEqual([FAILED, 'Copied to note'])
-  expect(markdownWrites().at(-1)).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
+  expect(markdownWrites().at(-1)).toBe('Typed\n\n**Haemoglobin**: 13')
 })
 
 it('shows an error when the new note cannot be created', async () => {

@@ -47,7 +47,10 @@ export const toLabResultInput = ({ status, ...row }: CopiedVitalRow): LabResultI
 
 const SEARCHES_AT_ONCE = 6
 
-/** Adds the catalogue's units to each reading. A failed search changes nothing. */
+/**
+ * Adds the units that the catalogue offers for each reading. A value without a unit stays so: platelets of "2.5" may be in
+ * lakh. A failed search changes nothing.
+ */
 export async function enrichLabUnits(
   rows: LabResultInput[],
   userOid: string | undefined,
@@ -62,7 +65,6 @@ export async function enrichLabUnits(
   return rows.map((row) => {
     const test = found.get(row.name.trim())?.find((one) => fieldText(one.id) === row.nalvoId?.trim())
     const availableUnits = recordsOf(test?.all_units).flatMap((unit) => fieldText(unit.name) || [])
-    const [firstUnit] = availableUnits
-    return firstUnit ? { ...row, availableUnits, unit: row.unit.trim() ? row.unit : firstUnit } : row
+    return availableUnits.length > 0 ? { ...row, availableUnits } : row
   })
 }
