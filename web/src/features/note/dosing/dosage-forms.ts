@@ -11,6 +11,18 @@ export interface DosageFormSpec {
   aliases: Record<string, string>
 }
 
+const drops = {
+  heading: 'Drops',
+  defaults: ['1 drop', '2 drops'],
+  aliases: {
+    '1 drop': '1drop, one drop, drop, 1 gtt, gtt',
+    '2 drops': '2drops, two drops, 2 gtt',
+    '3 drops': '3drops, three drops',
+    '4 drops': '4drops',
+    '5 drops': '5drops',
+  },
+}
+
 /** In display order. */
 export const DOSAGE_FORMS = {
   tablet: {
@@ -79,19 +91,9 @@ export const DOSAGE_FORMS = {
       '½ respule': 'half respule',
     },
   },
-  drops: {
-    heading: 'Drops',
-    // "1" is a drop for the eyes, but may be 1 ml of an infant's paracetamol
-    units: [DOSAGE_UNITS.drop, DOSAGE_UNITS.ml],
-    defaults: ['1 drop', '2 drops'],
-    aliases: {
-      '1 drop': '1drop, one drop, drop, 1 gtt, gtt',
-      '2 drops': '2drops, two drops, 2 gtt',
-      '3 drops': '3drops, three drops',
-      '4 drops': '4drops',
-      '5 drops': '5drops',
-    },
-  },
+  drops: { ...drops, units: [DOSAGE_UNITS.drop] },
+  // "1" may be 1 ml of an infant's paracetamol
+  oralDrops: { ...drops, units: [DOSAGE_UNITS.drop, DOSAGE_UNITS.ml] },
   spray: {
     heading: 'Spray',
     units: [DOSAGE_UNITS.spray],
@@ -159,6 +161,7 @@ export type DosageForm = keyof typeof DOSAGE_FORMS
 /** The first match wins: "nebuliser solution" is not a liquid to drink. */
 const formPatterns: [DosageForm, RegExp][] = [
   ['respule', /respule|nebule/],
+  ['oralDrops', /^(?!.*\b(eye|ear|nose|nasal|ophthalmic|otic)\b).*\bdrop/],
   ['drops', /\bdrop|^eye$/],
   ['inhaler', /inhaler|inhalation|rotacap|rotahaler|nebuli|puff|\b(mdi|dpi)\b/],
   ['spray', /spray/],

@@ -27,6 +27,7 @@ const engines = {
   injection: dosageEngineFor('injection'),
   respule: dosageEngineFor('respule'),
   drops: dosageEngineFor('drops'),
+  oralDrops: dosageEngineFor('oralDrops'),
 }
 type EngineName = keyof typeof engines
 
@@ -109,6 +110,7 @@ describe('committed text', () => {
     ['general', 'tab', '1 tablet'],
     ['general', '2 pessaries', '2 pessaries'],
     ['injection', '10u', '10 units'],
+    ['drops', '1', '1 drop'],
   ])('%s rewrites "%s" as "%s"', (engine, text, label) => expect(engines[engine].normalize(text)).toBe(label))
 
   it.each<[EngineName, string[]]>([
@@ -133,7 +135,7 @@ describe('committed text', () => {
     ['injection', ['10', '2.5', '10 IU', '1/2']],
     ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '0.5']],
     ['respule', ['2.5', '5']],
-    ['drops', ['0.6', '1']],
+    ['oralDrops', ['0.6', '1']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
   })
@@ -146,6 +148,8 @@ it.each([
   ['', 'Lantus 100 IU/ml', undefined],
   ['', 'Paracetamol 250 mg/5 ml', 'liquid'],
   ['', 'Eye', 'drops'],
+  ['', 'Ciprofloxacin 0.3% Eye Drops', 'drops'],
+  ['', 'Paracetamol 100 mg/ml Drops', 'oralDrops'],
   ['', 'Paracetamol', undefined],
 ])('reads the dosage form of medicine "%s" named "%s"', (id, name, form) => {
   expect(rowDosageForm([id, name, 'Syrup that stood here before'].join(UNIT_SEPARATOR))).toBe(form)
