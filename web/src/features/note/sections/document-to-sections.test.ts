@@ -184,16 +184,11 @@ describe('follow-up and admission', () => {
   )
 
   it.each([
-    ['Admit today', true],
-    ['No improvement, admit today', true],
-    ['if the fever does not settle', true],
-    ['No, rest at home', false],
-    ['Admission not needed', false],
-    ['Don’t admit', false],
-    ['—', false],
+    ['Yes, today', true],
+    ['~~No~~ Yes', true],
     ['~~Yes~~ No, rest at home', false],
-    ['~~Admit today~~', false],
-    ['~~No~~ Admit today', true],
+    ['Conservative management', false],
+    ['Nahi', false],
   ])('post the advice "%s" in words, and whether it recommends admission', (advised, recommended) =>
     expect(roundTrip('IP_ADMISSION', { recommended: advised })).toMatchObject({ recommended, advised }),
   )

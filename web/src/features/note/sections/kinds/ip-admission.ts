@@ -32,17 +32,9 @@ function adviceOf({ recommended, advised }: SectionPayload): string {
   return /^(true|false)$/i.test(text) ? yesNoLabel(text.toLowerCase() === 'true') : text
 }
 
-// "Not improving, admit today" is none
-const negations = [
-  /^(?:n|na|no|not|not now|not yet|nil|none|never|false|नहीं)\s*(?:[^\w\s]|$)/i,
-  /(?:\bnot|n['’]t)(?: to| be)* admit|\bno(?:t for)? admission\b/i,
-  /\bnot?(?: \w+){0,2} (?:need|needed|required|advised|indicated|recommended|necessary)\b/i,
-]
-
-/** `recommended` can only say yes or no, so advice in other words is added. */
+/** Only a "yes" recommends admission. `recommended` has no room for other words, so they are added. */
 function readAdvice(text: string): SectionPayload {
-  const valid = withoutStruckText(text)
-  const recommended = /[\p{L}\p{N}]/u.test(valid) && !negations.some((negation) => negation.test(valid))
+  const recommended = /^y/i.test(withoutStruckText(text))
   return { recommended, ...(!/^(yes|no)?$/i.test(text) && { advised: text }) }
 }
 
