@@ -15,8 +15,8 @@ const monthNames =
   'january february march april may june july august september october november december'.split(' ')
 
 const day = String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?`
-const monthWord = String.raw`(?<month>[a-z]{3,9})\.?`
-const optionalYear = String.raw`,?(?:[\s-]+(?<year>\d\d|\d{4}))?`
+const monthWord = String.raw`(?<month>[a-z]{3,9})`
+const optionalYear = String.raw`(?:[\s-]+(?<year>\d\d|\d{4}))?`
 const unambiguousForms = [
   /^(?<year>\d{4})[/-](?<month>\d\d?)[/-](?<day>\d\d?)$/,
   new RegExp(`^${day}[\\s-]+${monthWord}${optionalYear}$`),
@@ -24,12 +24,14 @@ const unambiguousForms = [
 ]
 const dayFirst = /^(?<day>\d\d?)[/.-](?<month>\d\d?)[/.-](?<year>\d\d|\d{4})$/
 
+/** What says nothing beyond the date, as in "On 5 Jan. 2027 (Tuesday)." */
+const fillers = /\b(?:on|(?:sun|mon|tue|wed|thu|fri|sat)(?:r?s?|[a-z]*day))\b|[(),]|\.(?!\w)/gi
+
+const withoutFillers = (text: string) => text.replace(fillers, ' ').replace(/\s+/g, ' ').trim()
+
 /** Only the whole text counts: "Not on 12 March" is no date. */
 function readDay(text: string, forms: readonly RegExp[]) {
-  const words = text
-    .trim()
-    .toLowerCase()
-    .replace(/^(sun|mon|tue|wed|thu|fri|sat)[a-z]*,?\s+/, '')
+  const words = withoutFillers(text).toLowerCase()
   const parts = forms.map((form) => form.exec(words)?.groups).find(Boolean)
   if (!parts) return undefined
   const { day, month = '', year } = parts
@@ -60,7 +62,7 @@ export function isoFromGeneratedDate(text: string): string {
     return date ? toIsoDate(date) : ''
   }
   const [, day = '', time = ''] =
-    /^(.+?),?\s+(?:at\s+)?(\d\d?(?::\d\d)?(?:\s*[ap]\.?m\.?)?)$/i.exec(trimmed) ?? []
+    /^(.+?) (?:at )?(\d\d?(?::\d\d)?(?: ?[ap]\.?m)?)$/i.exec(withoutFillers(trimmed)) ?? []
   const { date, unparsedTime } = combineDateAndTime(isoOf(day), time)
   return isoOf(trimmed) || (unparsedTime ? '' : date)
 }

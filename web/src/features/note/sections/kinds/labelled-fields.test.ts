@@ -28,7 +28,7 @@ describe('a follow-up', () => {
       'Tue, 4 Mar 25\n**Time**: 10:30 AM',
     ],
     [
-      { date: ' 4 March 2025 ', time: 'evening' },
+      { date: 'On 4 March 2025 (Tuesday).', time: 'evening' },
       '2025-03-04',
       [['Tue, 4 Mar 25', ''], 'evening', ''],
       'Tue, 4 Mar 25\n**Time**: evening',
