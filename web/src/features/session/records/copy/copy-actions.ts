@@ -89,8 +89,7 @@ async function report(
   else {
     // Such as "Telmisartan (stopped)", which the note still has as active
     const names = [...new Set(differing)].filter(Boolean)
-    const others = names.length > 3 ? ' and others' : ''
-    const list = names.length > 0 ? `: ${names.slice(0, 3).join(', ')}${others}` : ''
+    const list = names.length > 0 ? `: ${names.join(', ')}` : ''
     TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome] + list))
   }
   return hasArrived(outcome)

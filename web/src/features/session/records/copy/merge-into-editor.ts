@@ -5,7 +5,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { setNodeAttributes, userEdit } from '@/features/editor'
 import type { CopyMergeResult } from '../merge/merge-copy'
 import { childrenOf, withoutBlankEnd } from '../merge/nodes'
-import { isBlankRow } from '../merge/rows'
+import { isBlankRow } from '../merge/entry'
 
 /** The caret stays where it is, also in an empty paragraph at the end. */
 export function mergeIntoEditor(editor: Editor, merge: (existing: JSONContent[]) => CopyMergeResult): void {

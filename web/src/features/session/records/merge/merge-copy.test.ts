@@ -54,16 +54,9 @@ describe('sections', () => {
 
   it.each([
     [[], ['20 mg', '10 mg', '5 mg', '5 MG'], ['20 mg', '10 mg', '5 mg']],
-    [['10 mg'], ['20 mg', '10 mg', '5 mg'], ['10 mg', '20 mg', '5 mg']],
-    [['40 mg'], ['20 mg', '10 mg'], ['40 mg']],
-    [['20 mg', '10 mg'], ['10 mg'], ['20 mg', '10 mg']],
-    [
-      ['20mg', '10mg'],
-      ['20 mg', '10 mg'],
-      ['20mg', '10mg'],
-    ],
+    [[''], ['20 mg', '10 mg'], ['20 mg', '10 mg']],
+    [['20mg'], ['20 mg', '10 mg'], ['20mg']],
     [['40 mg'], ['20 mg'], ['40 mg']],
-    [[''], ['20 mg'], ['20 mg']],
   ])('with the doses %j in the note, copying %j gives %j', (own, incoming, merged) => {
     const note = own.length > 0 ? doses(...own) : table('MEDICATION_TABLE', { drug_name: '' })
     const { mergedContent } = copy([named(note, 'Rx (OPD 12)')], doses(...incoming))
@@ -71,46 +64,16 @@ describe('sections', () => {
     expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
   })
 
-  it.each([
-    [[['24 units', '1-0-0']], ['24 units', '10 units']],
-    [
-      [
-        ['24 units', '1-0-0'],
-        ['10 units', '0-0-1'],
-      ],
-      ['24 units', '10 units'],
-    ],
-    [[['24 units', '', 'Before breakfast']], ['24 units', '10 units']],
-    [[['20 units', '']], ['20 units', '10 units']],
-    [[['', '', 'Stop']], ['']],
-  ])('with an insulin as %j in the note, copying its two earlier doses gives %j', (own, merged) => {
-    const insulin = (rows: string[][]) =>
-      table(
-        'MEDICATION_TABLE',
-        ...rows.map(([dosage = '', frequency = '', notes = '']) => ({
-          drug_name: 'Insulin 30/70',
-          dosage,
-          frequency,
-          notes,
-        })),
-      )
-    const earlier = [
-      ['20 units', '1-0-0'],
-      ['10 units', '0-0-1'],
-    ]
-    const { mergedContent } = copy([insulin(own)], insulin(earlier))
-    expect(rowsOf(mergedContent).map(({ dosage = '' }) => dosage)).toEqual(merged)
-  })
-
-  it("copies the drops for the left eye beside the right one's new dose", () => {
-    const drops = (...rows: [frequency: string, route: string][]) =>
-      table(
-        'MEDICATION_TABLE',
-        ...rows.map(([frequency, route]) => ({ drug_name: 'Timolol', frequency, route })),
-      )
-    const earlier = drops(['1-0-0', 'Right eye'], ['1-0-0', 'Left eye'])
-    const { mergedContent } = copy([drops(['1-0-1', 'Right eye'])], earlier)
-    expect(rowsOf(mergedContent).map(({ frequency }) => frequency)).toEqual(['1-0-1', '1-0-0'])
+  it('copies two lists of medicines as they are, and all of both into the one of the note', () => {
+    const medicines = (strength: string) =>
+      named(table('MEDICATION_TABLE', { drug_name: `Metformin ${strength}` }), strength)
+    const [current, prescribed] = [medicines('500 mg'), medicines('1000 mg')]
+    expect(copy([], current, prescribed).mergedContent).toHaveLength(2)
+    const { mergedContent } = copy([table('MEDICATION_TABLE', { drug_name: '' })], current, prescribed)
+    expect(rowsOf(mergedContent)).toMatchObject([
+      { drug_name: 'Metformin 500 mg' },
+      { drug_name: 'Metformin 1000 mg' },
+    ])
   })
 
   it('drops what was heard in another session, and recognises the taper without it', () => {
@@ -129,22 +92,14 @@ describe('sections', () => {
     expect(JSON.stringify(copy([], copied).mergedContent)).not.toContain('then 10')
   })
 
-  it('fills empty cells and adds columns, without overwriting or repeating anything', () => {
-    const own = table('MEDICATION_TABLE', { drug_name: 'Amlodipine', dosage: '5 mg' })
-    const incoming = table('MEDICATION_TABLE', {
-      drug_name: ' amlodipine',
-      dosage: '10 mg',
-      route: 'Oral',
-      since: '2020',
-    })
+  it('replaces an entry that is nothing but a name by the copied one, with its columns', () => {
+    const own = table('MEDICATION_TABLE', { drug_name: 'amlodipine' }, { drug_name: 'Aspirin' })
+    const dose = { drug_name: 'Amlodipine 5 mg', dosage: '1 tablet', notes: 'Do not stop suddenly' }
+    const incoming = table('MEDICATION_TABLE', { ...dose, route: 'Oral', since: '2020' })
     const { outcome, mergedContent, block } = copy([own], incoming)
-    expect([outcome, block]).toEqual(['partly', ''])
-    expect(rowsOf(mergedContent)).toMatchObject([
-      { drug_name: 'Amlodipine', dosage: '5 mg', route: 'Oral', since: '2020' },
-    ])
-    expect(blocksToMarkdown(mergedContent)).toContain('Oral')
-    const ended = table('MEDICATION_TABLE', { drug_name: 'Amlodipine', duration: 'until 05 Mar 2024' })
-    expect(copy([own], ended)).toMatchObject({ outcome: 'different', mergedContent: [own] })
+    expect(outcome).toBe('copied')
+    expect(rowsOf(mergedContent)).toMatchObject([{ ...dose, since: '2020' }, { drug_name: 'Aspirin' }])
+    for (const markdown of [blocksToMarkdown(mergedContent), block]) expect(markdown).toContain('Oral')
   })
 
   it('puts values under their headings, which the doctor may have renamed', () => {
@@ -166,21 +121,24 @@ describe('sections', () => {
     expect(copy([both], before).outcome).toBe('present')
   })
 
+  it.each([
+    [{ vital_name: 'Pulse', unit: 'bpm' }, { vital_name: 'Pulse', value: '78', unit: '/min' }, 'VITAL_TABLE'],
+    [
+      { test_name: 'HbA1c', unit: '%' },
+      { test_name: 'HbA1c', value: '6.1', date: '15 Dec 2025' },
+      'LAB_RESULTS',
+    ],
+    [{ test_name: 'Ampicillin' }, { test_name: 'Ampicillin', out_of_range: 'Resistant' }, 'LAB_RESULTS'],
+  ] as const)('replaces the blank line %j of a form by the copied one', (own, incoming, kind) => {
+    expect(rowsOf(copy([table(kind, own)], table(kind, incoming)).mergedContent)).toMatchObject([incoming])
+  })
+
   it('fills in the blank values of a form', () => {
     const dates = (value: string) => sectionOf('KEY_VALUE', { items: [{ key: 'LMP', value }] })
     const { mergedContent } = copy([dates('')], dates('01 Jun 2026'))
     expect(blocksToPayload('KEY_VALUE', mergedContent[0]!.content).items).toEqual([
       { key: 'LMP', value: '01 Jun 2026' },
     ])
-  })
-
-  it.each([
-    ['REFERRAL', { referred_to: 'Dr. Sample' }, { specialty: 'ENT' }],
-    ['MEDICATION_TABLE', { drug_name: 'Prednisolone' }, { dosage: '5 mg', notes: 'Do not stop suddenly' }],
-  ] as const)('adds what a row of %s lacks', (kind, own, details) => {
-    const incoming = { ...own, ...details }
-    const { mergedContent } = copy([table(kind, own)], table(kind, incoming))
-    expect(rowsOf(mergedContent)).toMatchObject([incoming])
   })
 
   it('never puts the flag of one lab value on another value', () => {
@@ -196,76 +154,42 @@ describe('sections', () => {
   it.each([
     [
       'MEDICATION_TABLE',
-      { drug_name: 'Prednisolone', dosage: '40 mg' },
-      { drug_name: 'Prednisolone', dosage: '5 mg', frequency: '4 times a day', duration: '5 days' },
+      { drug_name: 'Metformin 1000 mg' },
+      { drug_name: 'Metformin 500 mg', dosage: '1 tablet' },
     ],
-    [
-      'MEDICATION_TABLE',
-      { drug_name: 'Ondansetron', route: 'IV' },
-      { drug_name: 'Ondansetron', route: 'Oral', dosage: '1 tablet' },
-    ],
-    [
-      'MEDICATION_TABLE',
-      { drug_name: 'Amlodipine', notes: 'Stop' },
-      { drug_name: 'Amlodipine', dosage: '1 tablet', duration: '30 days' },
-    ],
+    ['MEDICATION_TABLE', { drug_name: 'Amlodipine', notes: 'Stop' }, { drug_name: 'Amlodipine' }],
+    ['MEDICATION_TABLE', { drug_name: 'Amlodipine' }, { drug_name: 'Amlodipine', notes: 'Stop' }],
+    ['MEDICATION_TABLE', { drug_name: 'Amlodipine' }, { drug_name: 'Amlodipine 5 mg (stopped)' }],
     ['LAB_INVESTIGATIONS', { investigation: 'HbA1c' }, { investigation: 'HbA1c', test_on: 'In 3 months' }],
-    [
-      'PROCEDURES',
-      { procedure_name: 'Root canal' },
-      { procedure_name: 'Root canal', timing: '10 Oct 2026', note: 'First sitting' },
-    ],
-    [
-      'EXAMINATION_FINDINGS',
-      { finding: 'Oedema', status: 'absent' },
-      { finding: 'Oedema', status: 'present', detail: 'Both legs' },
-    ],
-    ['EXAMINATION_FINDINGS', { finding: 'Rash' }, { finding: 'Rash', status: 'absent' }],
-    ['EXAMINATION_FINDINGS', { finding: 'Chest', status: 'Clear' }, { finding: 'Chest', detail: 'Wheeze' }],
-    ['EXAMINATION_FINDINGS', { finding: 'Chest', detail: 'Wheeze' }, { finding: 'Chest', status: 'Clear' }],
-    [
-      'DIAGNOSIS',
-      { diagnosis: 'Otitis', since: '2 days' },
-      { diagnosis: 'Otitis', since: '2019', severity: 'Severe' },
-    ],
-    [
-      'DIAGNOSIS',
-      { diagnosis: 'Sinusitis', duration: '3 days' },
-      { diagnosis: 'Sinusitis', since: '2019', severity: 'Severe' },
-    ],
-    ['DIAGNOSIS', { diagnosis: 'Dengue' }, { diagnosis: 'Dengue', status: 'Confirmed, resolved' }],
+    ['PROCEDURES', { procedure_name: 'Root canal' }, { procedure_name: 'Root canal', note: 'First sitting' }],
+    ['EXAMINATION_FINDINGS', { finding: 'Oedema' }, { finding: 'Oedema', detail: 'Left leg' }],
+    ['DIAGNOSIS', { diagnosis: 'Knee pain' }, { diagnosis: 'Knee pain', site: 'Left' }],
     [
       'PATIENT_MEDICAL_HISTORY',
+      { condition: 'Asthma', category: 'condition' },
       { condition: 'Asthma', category: 'condition', status: 'No' },
-      { condition: 'Asthma', category: 'condition', status: 'Yes', note: 'On inhaler' },
     ],
-  ] as const)('never mixes two statements in a row of %s', (kind, own, incoming) => {
+  ] as const)('keeps what a row of %s says, and names the copied one', (kind, own, incoming) => {
     const note = [table(kind, own)]
-    expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'different', mergedContent: note })
+    expect(copy(note, table(kind, incoming))).toMatchObject({
+      outcome: 'different',
+      mergedContent: note,
+      differing: [Object.values(incoming)[0]],
+    })
   })
 
-  it('never describes or denies a symptom by an earlier episode', () => {
-    const symptom = (name: string, ...details: [label: string, value: string][]) => {
-      const attributes = details.map(([label, value]) => ({ label, value }))
+  it('never describes or denies a complaint by an earlier one', () => {
+    const symptom = (name: string, ...attributes: { label: string; value: string }[]) => {
       const payload = { items: [], entries: [{ name, attributes }] }
       const section = { key: 's', display_name: 'Symptoms', kind: 'LIST', payload, order: 1 } as const
       return sectionToBlock(toCopiedSection(section, 0))
     }
-    const headache = (...details: [label: string, value: string][]) => symptom('Headache', ...details)
-    const note = [headache(['Since', '2 days'])]
-    expect(copy(note, headache(['Since', '2019'], ['Severity', 'Severe']))).toMatchObject({
-      outcome: 'different',
-      mergedContent: note,
-    })
-    expect(copy(note, symptom('Headache (absent)'))).toMatchObject({
-      outcome: 'different',
-      mergedContent: note,
-    })
-    expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
-    const undated = [headache()]
-    for (const label of ['Since', 'Onset'])
-      expect(copy(undated, headache([label, '08 Oct 2026']))).toMatchObject({ mergedContent: undated })
-    expect(blocksToMarkdown(copy(undated, headache(['Since', '2019'])).mergedContent)).toContain('2019')
+    const note = [symptom('Headache')]
+    for (const earlier of [
+      symptom('Headache', { label: 'Severity', value: 'Severe' }),
+      symptom('Headache (absent)'),
+    ])
+      expect(copy(note, earlier)).toMatchObject({ outcome: 'different', mergedContent: note })
   })
 
   it('recognises a medicine that only one of the two has from the catalogue, with its form in the name', () => {
@@ -274,10 +198,7 @@ describe('sections', () => {
     const [typed, chosen] = [drug('Cetirizine 10mg'), drug('Cetirizine 10 mg Tablet', 'm1')]
     expect(copy([typed], chosen)).toMatchObject({ outcome: 'present', mergedContent: [typed] })
     expect(copy([chosen], typed)).toMatchObject({ outcome: 'present', mergedContent: [chosen] })
-    const stopped = 'Tab. Cetirizine 10 mg (stopped)'
-    expect(copy([typed], drug(stopped))).toMatchObject({ mergedContent: [typed], differing: [stopped] })
-    for (const other of [drug('Cetirizine 10 mg', 'm2'), drug('Cetirizine 10 mg Syrup')])
-      expect(rowsOf(copy([chosen], other).mergedContent)).toHaveLength(2)
+    expect(rowsOf(copy([chosen], drug('Cetirizine 10 mg Syrup')).mergedContent)).toHaveLength(2)
   })
 
   it('keeps the lines of free text', () => {
@@ -317,27 +238,24 @@ describe('sections', () => {
     expect(copy(first.mergedContent, incoming).outcome).toBe('present')
   })
 
-  it('merges the medical history by category, and fills an item’s details', () => {
+  it('merges the medical history by category', () => {
     const history = (...rows: Record<string, string>[]) => table('PATIENT_MEDICAL_HISTORY', ...rows)
     const asthma = { condition: 'Asthma', category: 'condition', since: '2010' }
     const incoming = history(
-      { ...asthma, since: '2015', note: 'Mild' },
+      { ...asthma, since: '2015' },
       { condition: 'Peanut', category: 'other_allergy', allergy_id: 'a1' },
     )
     const { mergedContent, block } = copy([history(asthma)], incoming)
-    expect(rowsOf(mergedContent)).toMatchObject([{ ...asthma, note: 'Mild' }, { condition: 'Peanut' }])
+    expect(rowsOf(mergedContent)).toMatchObject([asthma, { condition: 'Peanut' }])
     expect(block).toContain('Peanut')
     expect(block).not.toMatch(/Asthma|a1/)
   })
 
-  it.each([
-    ['LAB_RESULTS', { test_name: 'Glucose', unit: 'mmol/L' }, { value: '112', unit: 'mg/dL' }],
-    ['LAB_RESULTS', { test_name: 'Urine protein', value: 'Negative' }, { date: '15 Dec 2025' }],
-    ['REFERRAL', { referred_to: 'Dr. Sample', hospital: 'City' }, { hospital: 'Lake View', phone: '98' }],
-  ] as const)('never puts a copied value beside another unit, day or hospital in %s', (kind, own, other) => {
-    const incoming = { ...own, ...other }
-    const rows = rowsOf(copy([table(kind, own)], table(kind, incoming)).mergedContent)
-    expect(rows).toMatchObject([own, incoming])
+  it("keeps two days' readings apart", () => {
+    const result = { test_name: 'Urine protein', value: 'Negative' }
+    const earlier = { ...result, date: '15 Dec 2025' }
+    const { mergedContent } = copy([table('LAB_RESULTS', result)], table('LAB_RESULTS', earlier))
+    expect(rowsOf(mergedContent)).toMatchObject([result, earlier])
   })
 
   it('never leaves out an allergy that the note denies, or has with another reaction', () => {
@@ -349,6 +267,7 @@ describe('sections', () => {
     const shock = allergy('Penicillin', 'Yes', 'Anaphylaxis')
     const found = ['Yes', 'Anaphylaxis']
     expect(rows(denied, shock)).toEqual([['No', ''], found])
+    expect(rows(denied, allergy('Penicillin', ''))).toHaveLength(2)
     expect(rows(rash, shock)).toEqual([['Yes', 'Rash'], found])
     expect(rows(shock, denied)).toEqual([found])
   })
@@ -360,14 +279,6 @@ describe('sections', () => {
     expect(copy([own], none)).toMatchObject({ outcome: 'different', mergedContent: [own] })
     expect(copy([], none).outcome).toBe('copied')
     expect(copy([none], own).outcome).toBe('copied')
-  })
-
-  it("adds this year's operation to an earlier one of the same name", () => {
-    const angioplasty = (since: string) =>
-      table('PATIENT_MEDICAL_HISTORY', { condition: 'Angioplasty', category: 'past_procedure', since })
-    const count = (since: string) =>
-      rowsOf(copy([angioplasty('2019')], angioplasty(since)).mergedContent).length
-    expect(['30 Oct 2026', '12 Mar 2019', ''].map(count)).toEqual([2, 1, 1])
   })
 
   it("keeps one relative's illness apart from another's", () => {

@@ -52,15 +52,12 @@ export function mergeCopiedSections(
   position: CopyPosition = 'bottom',
 ): CopyMergeResult {
   if (copy.kind === 'sections') {
-    const { content, added, merged, skipped, differing, applied } = mergeSectionBlocks(
-      existing,
-      copy.sectionBlocks,
-    )
+    const { content, skipped, differing, applied } = mergeSectionBlocks(existing, copy.sectionBlocks)
     const changed = differing.length > 0 ? 'partly' : 'copied'
     const present = differing.length > 0 ? 'different' : 'present'
     const unchanged = skipped > 0 ? present : 'empty'
     const block = sectionsToMarkdown({ sections: documentToSections({ type: 'doc', content: applied }) })
-    return { outcome: added + merged > 0 ? changed : unchanged, mergedContent: content, block, differing }
+    return { outcome: applied.length > 0 ? changed : unchanged, mergedContent: content, block, differing }
   }
   if (copy.kind === 'readings') {
     const merge = mergeLabResults(existing, copy.readings)

@@ -11,7 +11,8 @@ import {
 } from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { childrenOf, isRowContainer, normalised, textOf } from './nodes'
-import { isBlankRow, mergeCopiedRows, shownName } from './rows'
+import { isBlankRow, shownName } from './entry'
+import { mergeCopiedRows, type RowChanges } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
 const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
@@ -22,13 +23,12 @@ const GROUPS = 'lineItemGroups'
 export interface SectionMergeResult {
   /** The note's new top-level nodes. */
   content: JSONContent[]
-  /** Sections that were appended, and sections that were merged into one of the note's. */
-  added: number
-  merged: number
   /** Rows and sections that were there already. */
   skipped: number
   /** The names of rows that were there already, with another dose, status or other detail. They keep theirs. */
   differing: string[]
+  /** The rows of this copy that the note's own tables and lists have got. */
+  copied: Set<JSONContent>
   /** What is new: appended sections whole, merged ones with their new rows and blocks only. */
   applied: JSONContent[]
 }
@@ -125,45 +125,37 @@ function mergedAttributes(target: JSONContent, incoming: JSONContent, rows: JSON
   return attrs
 }
 
-interface ContainerMerge {
+interface ContainerMerge extends RowChanges {
   /** The target itself if nothing changed. */
   container: JSONContent
-  /** The children that were appended. */
-  additions: JSONContent[]
-  skipped: number
-  differing: string[]
 }
 
-function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMerge {
-  if (target.type === GROUPS) return mergeGroups(target, incoming)
-  const { existingRows, rows: additions, filled, ...counts } = mergeCopiedRows(target, incoming)
-  if (additions.length + filled === 0) return { container: target, additions, ...counts }
-  // An empty row at the end is only there to be typed into.
-  const content = [
-    ...existingRows.slice(0, existingRows.findLastIndex((row) => !isBlankRow(row)) + 1),
-    ...additions,
-  ]
+function mergeContainer(
+  target: JSONContent,
+  incoming: JSONContent,
+  copied: Set<JSONContent>,
+): ContainerMerge {
+  if (target.type === GROUPS) return mergeGroups(target, incoming, copied)
+  const { rows, ...changes } = mergeCopiedRows(target, incoming, copied)
+  if (changes.additions.length === 0) return { container: target, ...changes }
   return {
-    container: { ...target, attrs: mergedAttributes(target, incoming, content), content },
-    additions,
-    ...counts,
+    container: { ...target, attrs: mergedAttributes(target, incoming, rows), content: rows },
+    ...changes,
   }
 }
 
 /** The medical history: one list for each category. */
-function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge {
+function mergeGroups(target: JSONContent, incoming: JSONContent, copied: Set<JSONContent>): ContainerMerge {
   const merge: ContainerMerge = { container: target, additions: [], skipped: 0, differing: [] }
   for (const list of childrenOf(incoming)) {
     const lists = childrenOf(merge.container)
     const index = lists.findIndex(({ attrs }) => attrs?.categoryKey === list.attrs?.categoryKey)
-    const { container, additions, skipped, differing } =
-      index < 0
-        ? { container: list, additions: childrenOf(list), skipped: 0, differing: [] }
-        : mergeContainer(lists[index]!, list)
+    const own = lists[index] ?? withChildren(list, [])
+    const { container, additions, skipped, differing } = mergeContainer(own, list, copied)
     merge.skipped += skipped
     merge.differing.push(...differing)
     if (additions.length > 0) merge.additions.push(withChildren(list, additions))
-    if (container !== lists[index])
+    if (container !== own)
       merge.container = withChildren(target, index < 0 ? [...lists, container] : lists.with(index, container))
   }
   return merge
@@ -176,7 +168,7 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
     .filter(({ type }) => type === given.type)
     .map((own) => {
       const first = withColumnKeysOf(own, given)
-      return { own, first, ...mergeContainer(own, first) }
+      return { own, first, ...mergeContainer(own, first, result.copied) }
     })
   // With several lists, the new rows go to the last, unless an earlier one already has them all.
   const { own, first, container, additions, skipped, differing } =
@@ -186,17 +178,21 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
   const rest = trailing.filter((block) => !known.has(comparableText([block])))
   result.skipped += skipped
   result.differing.push(...differing)
-  if (container === own && rest.length === 0) return
+  if (additions.length + rest.length === 0) return
   const content = [...blocks.map((block) => (block === own ? container : block)), ...rest]
   result.content[result.content.indexOf(target)] = withChildren(target, content)
-  result.merged++
-  const applied = [...(additions.length > 0 ? [withChildren(first, additions)] : []), ...rest]
-  if (applied.length > 0) result.applied.push(withChildren(incoming, applied))
+  const applied = additions.length > 0 ? [withChildren(first, additions), ...rest] : rest
+  result.applied.push(withChildren(incoming, applied))
 }
 
 export function mergeSectionBlocks(existing: JSONContent[], sections: JSONContent[]): SectionMergeResult {
-  const counts = { added: 0, merged: 0, skipped: 0 }
-  const result: SectionMergeResult = { content: [...existing], ...counts, differing: [], applied: [] }
+  const result: SectionMergeResult = {
+    content: [...existing],
+    skipped: 0,
+    differing: [],
+    copied: new Set(),
+    applied: [],
+  }
   const hasAllergies = allergiesIn(existing).some((row) => !isBlankRow(row) && !deniesAllergies(row))
   for (const given of sections) {
     // "No known allergy" is untrue beside the note's amoxicillin
@@ -214,7 +210,9 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     const hasItsName = ({ attrs }: JSONContent) =>
       normalised(attrs?.displayName) === normalised(incoming.attrs?.displayName)
     const fit = (node: JSONContent) => 2 * Number(isOfScope(node)) + Number(hasItsName(node))
+    // The note counts as it was before the copy: what a record has in two sections stays in two
     const same = result.content
+      .slice(0, existing.length)
       .filter((node) => isSameSection(node, incoming))
       .toSorted((a, b) => fit(b) - fit(a))
     const canMerge = isRowContainer(first) || first.type === GROUPS
@@ -224,17 +222,13 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
 
     if (target) mergeInto(result, target, incoming)
     else if (texts.includes(text)) result.skipped++
-    else if (
-      SINGLE_KINDS.includes(incoming.attrs?.kind) &&
-      same.some((section, index) => existing.includes(section) && texts[index])
-    ) {
+    else if (SINGLE_KINDS.includes(incoming.attrs?.kind) && texts.some(Boolean)) {
       result.skipped++
       result.differing.push(cellText(incoming.attrs?.displayName))
     } else {
       const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
       result.content.push({ ...incoming, attrs })
       result.applied.push({ ...incoming, attrs })
-      result.added++
     }
   }
   return result
