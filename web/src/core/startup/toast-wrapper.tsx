@@ -1,4 +1,4 @@
-import { useEffect, useRef, type CSSProperties } from 'react'
+import type { CSSProperties } from 'react'
 import { Toaster } from 'sonner'
 import { useTheme } from '../ui/theme/theme-provider'
 
@@ -14,27 +14,24 @@ const colours = Object.fromEntries([
   ['--normal-border', 'var(--color-line)'],
   ['--normal-text', 'var(--color-ink)'],
   ['--border-radius', 'var(--radius-lg)'],
+  ['--width', 'min(356px, 50vw - 240px)'],
   // The close button is on the right, as everywhere else.
   ['--toast-close-button-start', 'unset'],
   ['--toast-close-button-end', '0'],
   ['--toast-close-button-transform', 'translate(35%, -35%)'],
 ]) as CSSProperties
 
-/** Where the page's toasts appear. */
+/**
+ * Where the page's toasts appear: at the right, below the bars of a session, and ending above its footer. They are narrow
+ * enough to leave a dialog's buttons free.
+ */
 export function ToastWrapper() {
   const { theme } = useTheme()
-  const toaster = useRef<HTMLElement>(null)
-  useEffect(() => {
-    // If it fails to load, toasts stay at their default position.
-    import('./toast-placement').then((module) => module.keepToastsOffControls(toaster.current), console.error)
-  }, [])
   return (
     <Toaster
-      ref={toaster}
       position="top-right"
-      // Below the bars at the top: "You're offline" stays on screen, and must not cover the recording's buttons
-      // or the editor's toolbar. A side panel that has no such bars sets its own distance.
-      offset={{ top: 'var(--toast-top, 208px)' }}
+      offset={{ top: 208, right: 16 }}
+      visibleToasts={2}
       theme={theme.includes('dark') ? 'dark' : 'light'}
       richColors
       closeButton

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { toast } from 'sonner'
 
 interface ToastOptions {
@@ -8,22 +8,27 @@ interface ToastOptions {
   action?: { label: string; onClick: () => void }
   /** Stays until the doctor, or `dismiss`, removes it. */
   untilDismissed?: boolean
-  /** For a persistent toast that would cover the relevant controls in the default position. */
-  position?: 'bottom-right'
+  onDismiss?: () => void
 }
 
 type ToastKind = 'success' | 'error' | 'info' | 'warning'
 
-const show =
-  (kind: ToastKind) =>
-  (text: ReactNode, { untilDismissed, ...options }: ToastOptions = {}) => {
-    toast[kind](text, { ...options, ...(untilDismissed && { duration: Infinity }) })
-  }
+export function show(kind: ToastKind, text: ReactNode, options: ToastOptions = {}): void {
+  const { untilDismissed, ...others } = options
+  toast[kind](text, { ...others, ...(untilDismissed && { duration: Infinity }) })
+}
 
-export const success = show('success')
-export const error = show('error')
-export const info = show('info')
-export const warning = show('warning')
+const showAs = (kind: ToastKind) => (text: ReactNode, options?: ToastOptions) => show(kind, text, options)
+
+export const success = showAs('success')
+export const error = showAs('error')
+export const info = showAs('info')
+export const warning = showAs('warning')
+
+/** Shows a card of its own among the toasts until `dismiss` removes it. */
+export const custom = (card: ReactElement, id: string) => {
+  toast.custom(() => card, { id, duration: Infinity })
+}
 
 /** Removes the toast with this id, or all. */
 export const dismiss = (id?: string) => {

@@ -1,8 +1,9 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
+import { tellDoctor } from '@/core/messages'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
-import { namePatientIfElsewhere, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import { configByRowName, isRowEmpty } from '@/features/note/blocks'
 import {
@@ -227,10 +228,12 @@ export class NoteSaver {
     const { sessionId, documentId } = this.ids()
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
-    toast.error(namePatientIfElsewhere(sessionId, SAVE_FAILED), {
+    tellDoctor({
+      sessionId,
+      text: SAVE_FAILED,
+      details: `Keep the app open. It goes on trying to save ${name}.`,
+      isLosing: true,
       id: unsavedToastId(documentId),
-      description: `Keep the app open. It goes on trying to save ${name}.`,
-      untilDismissed: true,
     })
   }
 

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
-import { toast } from '@/core/ui'
+import { tellDoctor } from '@/core/messages'
+import { sessionOf, useAppStore } from '@/core/store'
 import { comparableContent } from '../sections'
 import { fetchDocument, knownVersions } from './document-json'
 import { sessionDocumentOf } from './document-record'
@@ -51,10 +51,13 @@ async function saveSeparately(
   separateNotes.set(outdated, separateId)
   // After a failed write the queue keeps the content
   await documentSaveQueue({ sessionId, documentId: separateId, json, markdown })
-  toast.warning(namePatientIfElsewhere(sessionId, 'This note was changed on another computer.'), {
+  tellDoctor({
+    sessionId,
+    kind: 'warning',
+    text: 'This note was changed on another computer.',
+    details: `The text from this computer is now in "${name}".`,
+    needsDoctor: true,
     id: `earlier-${separateId}`,
-    description: `The text from this computer is now in "${name}".`,
-    untilDismissed: true,
   })
   return true
 }

@@ -11,7 +11,6 @@ export function useFailedChecksWarning(isDue: boolean, onRetry: () => void): voi
       toast.warning("Some checks didn't pass!", {
         id,
         untilDismissed: true,
-        position: 'bottom-right',
         description: (
           <>
             <p>You can still continue — NalvoScribe will work, but some features may be limited.</p>
@@ -37,7 +36,6 @@ export function useMicBlockedWarning(isBlocked: boolean): void {
     toast.warning('Mic access blocked', {
       id,
       untilDismissed: true,
-      position: 'bottom-right',
       description: "NalvoScribe can't record without microphone access.",
     })
     return () => toast.dismiss(id)

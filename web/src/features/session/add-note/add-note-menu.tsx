@@ -3,8 +3,9 @@ import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } 
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
 import { sleep } from '@common/sleep.ts'
-import { isOnlyAnotherSessionOnScreen, namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime, hasTypedAhead, takeTypedAhead, toast, typeAhead } from '@/core/ui'
+import { tellDoctor } from '@/core/messages'
+import { isOnlyAnotherSessionOnScreen, useAppStore, useSession } from '@/core/store'
+import { cn, formatDateTime, hasTypedAhead, takeTypedAhead, typeAhead } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
 import { blocksToMarkdown, textBlock } from '@/features/note/sections'
 import { formatVisitLabel } from '@/features/patient'
@@ -78,9 +79,12 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
     const lostText = await typeAhead(newNote)
     void saveIfLeft(await created, await newNote)
     if (!lostText) return
-    const message = namePatientIfElsewhere(sessionId, 'The note could not be added. You typed:')
-    // Not until dismissed: it would stay on the next patient's page
-    toast.error(message, { description: lostText })
+    tellDoctor({
+      sessionId,
+      text: 'The note could not be added. You typed:',
+      details: lostText,
+      needsDoctor: true,
+    })
   }
 
   const heading = (wide: string, narrow: string) => (

@@ -1,8 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
 import { beforeEach, expect, it } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
-import { connectStandIns } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore } from '@/core/store'
+import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
+import { sessionOf } from '@/core/store'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
 import { readNoteContent } from '@/features/note/documents'
@@ -31,8 +31,9 @@ it.each([
   ['more than undated text', { times: 1 }, fromNovember],
 ])('creates no note when it cannot read %s', async (_, fault, adapt) => {
   services.fail({ method: 'GET', path: '/documents', status: 503, ...fault })
+  const toasts = watchToasts()
   expect(await copy(adapt)).toBeNull()
-  expect(useAppStore.getState().warningMessage).toBe('Failed to copy note. Please try again.')
+  expect(toasts).toEqual(['Failed to copy note. Please try again.'])
   expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
 })
 

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
-import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { sessionOf, useAppStore } from '@/core/store'
 import {
   createNoteDocument,
   documentSaveQueue,
@@ -45,8 +46,7 @@ export async function copyNoteIntoSession(
     return documentId
   } catch (error) {
     console.error('copyNoteIntoSession error:', error)
-    const message = namePatientIfElsewhere(sessionId, 'Failed to copy note. Please try again.')
-    store.setWarningInfo({ screen: 'template', message })
+    tellDoctor({ sessionId, text: 'Failed to copy note. Please try again.' })
     return null
   }
 }

@@ -1,9 +1,9 @@
 import { useState, type DragEvent } from 'react'
+import { tellDoctor } from '@/core/messages'
 import { sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Popover, PopoverAnchor, toast, useLatest } from '@/core/ui'
+import { Popover, PopoverAnchor, toast } from '@/core/ui'
 import { AttachmentPickerPopover } from '../records/attachment/attachment-picker-popover'
-import { toastFailure } from '../toast-failure'
 import { ContextActionButton, ContextChip, ContextPicker } from './context-controls'
 import {
   ADD_FAILED,
@@ -24,22 +24,19 @@ function refuseDrop(event: DragEvent): void {
 export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; patientOid: string }) {
   const { attachedDocument } = useSessionContextLinks(sessionId)
   const [isOpen, setOpen] = useState(false)
-  const latestIsOpen = useLatest(isOpen)
 
   async function attach(item: ContextAttachment): Promise<void> {
-    // During an upload, the doctor may have gone on typing. The service's reason may be as short as "Bad Gateway"
-    const hasGoneOn = !latestIsOpen.current
     setOpen(false)
     // An upload may end after the session was given another patient. One that began without a patient stays.
     if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return
     const result = await handleReplaceAttachment(sessionId, { ...item, patientOid })
     if (result.outcome !== 'failed') return toast.dismiss(fileToastId(sessionId))
-    toastFailure(sessionId, hasGoneOn ? ADD_FAILED : result.message, hasGoneOn, fileToastId(sessionId))
+    tellDoctor({ sessionId, text: ADD_FAILED, needsDoctor: true, id: fileToastId(sessionId) })
   }
   async function remove(): Promise<void> {
     telemetry.log({ name: 'remove_attachment_from_context_clicked', properties: { session_id: sessionId } })
     const error = await handleRemoveAttachment(sessionId)
-    if (error) toastFailure(sessionId, error)
+    if (error) tellDoctor({ sessionId, text: error })
   }
 
   return (

@@ -1,7 +1,6 @@
-import { toast } from 'sonner'
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
-import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
+import { sessionOf } from '@/core/store'
 import { loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { resetStore, setSession } from '../session.testing'
 import {
@@ -17,9 +16,10 @@ let refused: 'add' | 'remove' | null
 
 const old = [{ session_id: 'old', date_epoch: 5 }]
 const context = () => sessionOf('s1')?.session_context
-const warning = () => useAppStore.getState().warningMessage
+let toasts: unknown[]
 
 beforeEach(() => {
+  toasts = watchToasts()
   resetStore()
   sent = []
   refused = null
@@ -56,27 +56,18 @@ it.each([
 ] as const)("shows the service's state when the %s of a link fails", async (action, left) => {
   refused = action
   await handleReplaceLinkedSession('s1', { txn_id: 'new' })
-  expect([context()?.['past_sessions'], warning()]).toEqual([
+  expect([context()?.['past_sessions'], toasts]).toEqual([
     left,
-    'Failed to link session. Please try again.',
+    ['Failed to link session. Please try again.'],
   ])
-})
-
-it('keeps a failure on screen if the doctor has gone on to another session', async () => {
-  const error = vi.spyOn(toast, 'error')
-  onTestFinished(markSessionOnScreen('next'))
-  refused = 'add'
-  await handleReplaceLinkedSession('s1', { txn_id: 'new' })
-  const message = 'Ravi: Failed to link session. Please try again.'
-  expect(error.mock.calls).toEqual([[message, { duration: Infinity }]])
 })
 
 it('keeps a link whose removal fails', async () => {
   refused = 'remove'
   await handleRemoveLinkedSession('s1', 'old')
-  expect([context()?.['past_sessions'], warning()]).toEqual([
+  expect([context()?.['past_sessions'], toasts]).toEqual([
     old,
-    'Failed to unlink session. Please try again.',
+    ['Failed to unlink session. Please try again.'],
   ])
 })
 
@@ -129,7 +120,6 @@ it('keeps only the latest of two quick choices', async () => {
 })
 
 it('says when a record takes the place of the earlier attachment', async () => {
-  const toasts = watchToasts()
   await handleRemoveAttachment('s1')
   for (const name of ['mri', 'letter']) await attachRecordToContext('s1', { documentId: name, name })
   expect(toasts).toEqual(['Added to context', 'Added to context, in place of the earlier attachment'])

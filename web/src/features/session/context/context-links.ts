@@ -6,21 +6,13 @@ import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
 import { serialByKey } from '@common/serial-queue.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
+import { tellDoctor } from '@/core/messages'
 import { keepPageDuring, withAuthRetry } from '@/core/request'
-import {
-  changeSession,
-  isOnlyAnotherSessionOnScreen,
-  namePatientIfElsewhere,
-  sessionOf,
-  useAppStore,
-  useSession,
-} from '@/core/store'
+import { changeSession, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { contextLinkChanges, keepWhileSaving, scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
-import { toastFailure } from '../toast-failure'
 
 export interface ContextAttachment {
   documentId: string
@@ -110,11 +102,6 @@ async function send(
   }
 }
 
-function warn(sessionId: string, message: string): void {
-  if (isOnlyAnotherSessionOnScreen(sessionId)) toastFailure(sessionId, message)
-  else useAppStore.getState().setWarningInfo({ screen: 'template', message })
-}
-
 /** A removal must not overtake the link that it removes, and the second of two quick choices replaces the first. */
 const inOrder = serialByKey()
 
@@ -137,7 +124,7 @@ export async function handleReplaceLinkedSession(
   entry: SessionHistoryEntry,
 ): Promise<boolean> {
   const isNew = await changeLinks(sessionId, () => replaceLinkedSession(sessionId, entry))
-  if (isNew === null) warn(sessionId, LINK_FAILED)
+  if (isNew === null) tellDoctor({ sessionId, text: LINK_FAILED })
   return isNew ?? true
 }
 
@@ -158,7 +145,7 @@ async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntr
   // The service has already removed the previous link, so the rollback must not restore it.
   else if (contextOf(sessionId).past_sessions === past_sessions)
     writeContext(sessionId, { past_sessions: [] })
-  warn(sessionId, LINK_FAILED)
+  tellDoctor({ sessionId, text: LINK_FAILED })
   return true
 }
 
@@ -192,7 +179,7 @@ async function removeLinkedSession(sessionId: string, txnId: string): Promise<vo
   const undo = writeContext(sessionId, { past_sessions: others })
   if (!(await send('remove', sessionId, { past_sessions: [txnId] }, 'remove session context'))) return
   undo()
-  warn(sessionId, 'Failed to unlink session. Please try again.')
+  tellDoctor({ sessionId, text: 'Failed to unlink session. Please try again.' })
 }
 
 export const ADD_FAILED = "Couldn't add to context. Please try again."
@@ -281,14 +268,14 @@ export async function attachRecordToContext(sessionId: string, item: ContextAtta
   useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'context' })
   const earlier = attachmentOf(contextOf(sessionId))
   const result = await handleReplaceAttachment(sessionId, item)
-  const about = (text: string) => namePatientIfElsewhere(sessionId, text)
-  if (result.outcome === 'failed') return toastFailure(sessionId, result.message)
+  if (result.outcome === 'failed') return tellDoctor({ sessionId, text: result.message })
   // A doctor who adds a scan and then a letter would think that the notes use both
   const replaced = earlier ? ', in place of the earlier attachment' : ''
-  if (result.outcome === 'attached') return toast.success(about(`Added to context${replaced}`))
+  if (result.outcome === 'attached')
+    return tellDoctor({ sessionId, kind: 'success', text: `Added to context${replaced}` })
   telemetry.log({
     name: 'attach_record_to_context_blocked',
     properties: { ...ids, reason: 'already_attached' },
   })
-  toast.info(about('Already in context'))
+  tellDoctor({ sessionId, kind: 'info', text: 'Already in context' })
 }

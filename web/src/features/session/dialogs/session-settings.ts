@@ -1,13 +1,13 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { tellDoctor } from '@/core/messages'
 import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { sessionOf, useAppStore, type SessionConfig, type UserLevelPreferences } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { defaultsSaves, isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { changeSessionSettings, scribeService } from '@/features/recording/engine'
-import { toastFailure } from '../toast-failure'
 
 /** The doctor's defaults, overlaid with the session's own settings. */
 export function initialForm(sessionId: string): UserLevelPreferences {
@@ -35,7 +35,7 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
   telemetry.log({ name: AnalyticsEvent.SCRIBEWEB_NEW_SESSION, type: AnalyticsEventType.EDIT_PREFERENCES })
   const config = { input_languages, output_format_template, consultation_mode, model_type }
   if (!(await changeSessionSettings(sessionId, config)))
-    toastFailure(sessionId, 'The new settings could not be saved. The earlier ones apply.')
+    tellDoctor({ sessionId, text: 'The new settings could not be saved. The earlier ones apply.' })
 }
 
 export const saveAsDefaults = (chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> =>

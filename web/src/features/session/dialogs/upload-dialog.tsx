@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { NO_INTERNET } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { tellDoctor } from '@/core/messages'
 import { keepPageDuring } from '@/core/request'
-import { sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
   Button,
@@ -80,7 +80,6 @@ export function UploadDialog({
   }
 
   async function generateNotes(): Promise<void> {
-    const patient = sessionOf(sessionId)?.patient_details?.username
     change({ isSending: true, failure: null })
     toast.dismiss(toastId)
     const reason = await keepPageDuring(send)
@@ -91,11 +90,7 @@ export function UploadDialog({
     const message = navigator.onLine ? reason : NO_INTERNET
     change({ isSending: false, failure: { step, message } })
     if (isMounted() && isOpen.current) return
-    toast.error([patient, message].filter(Boolean).join(': '), {
-      id: toastId,
-      description: KEPT[step],
-      untilDismissed: true,
-    })
+    tellDoctor({ sessionId, text: message, details: KEPT[step], needsDoctor: true, id: toastId })
   }
 
   const footer = (

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { localDayLabel, startOfDay } from '@common/local-day.ts'
+import { tellDoctor } from '@/core/messages'
 import { getFirestoreDb } from '@/core/realtime'
-import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
+import { sessionOf, useAppStore, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { usePatientByOid } from '@/features/patient'
 import {
   addDays,
@@ -76,7 +76,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     setStatus(isEnded ? 'idle' : 'failed')
     if (isEnded) return setEndedId(ownId)
     log('end_visit_failed')
-    toast.error(namePatientIfElsewhere(sessionId, "Couldn't end the visit. Please try again."))
+    tellDoctor({ sessionId, text: "Couldn't end the visit. Please try again." })
   }
 
   return {

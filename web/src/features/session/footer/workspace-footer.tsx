@@ -1,5 +1,6 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
-import { hasUnsavedChanges, namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { hasUnsavedChanges, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
@@ -204,6 +205,6 @@ async function print(
         : error instanceof ChangedElsewhereError
           ? error.message
           : 'Could not print the note. Check that a printer is set up on this computer, and try again.'
-    toast.error(namePatientIfElsewhere(sessionId, message))
+    tellDoctor({ sessionId, text: message })
   }
 }

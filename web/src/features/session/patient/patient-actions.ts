@@ -3,16 +3,9 @@
  */
 import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { tellDoctor } from '@/core/messages'
 import { keepPageDuring } from '@/core/request'
-import {
-  changeSession,
-  isOnlyAnotherSessionOnScreen,
-  namePatientIfElsewhere,
-  sessionOf,
-  useAppStore,
-  wasNeverCreated,
-  type SessionPatient,
-} from '@/core/store'
+import { changeSession, sessionOf, useAppStore, wasNeverCreated, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
@@ -34,44 +27,14 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
-/** The form with the details that an action saves, or the list that the patient was chosen from. */
-export interface DetailsForm {
-  isOpen: boolean
-  onClose?: (() => void) | undefined
-}
-
-/**
- * Stays on screen if the doctor has gone on to the next patient, or has closed the form by a click in the note: nothing else
- * tells that this patient is missing, or still has the wrong number. The service's reason may be as short as "Bad Gateway",
- * so it comes second there.
- */
-function warnAbout(sessionId: string, failure: string, reason?: string): false {
-  const text = namePatientIfElsewhere(sessionId, failure, true)
-  const options = { id: patientToastId(sessionId), description: reason, untilDismissed: true }
-  const keepOnScreen = () => toast.error(text, options)
-  const form = latestRuns.get(sessionId)?.form
-  if (form?.isOpen) form.onClose = keepOnScreen
-  if (form?.isOpen !== false && !isOnlyAnotherSessionOnScreen(sessionId))
-    return showPatientWarning(reason || failure)
-  keepOnScreen()
+/** They have to try again: nothing else tells that this patient is missing, or still has the wrong number. */
+function reportUnsaved(sessionId: string, text: string, details?: string): false {
+  tellDoctor({ sessionId, text, details, needsDoctor: true, id: patientToastId(sessionId) })
   return false
 }
 
-/** The latest list to choose a patient from. */
-let patientList: DetailsForm | undefined
-
-/** Call when the list opens, and the returned function when it closes. */
-export function openPatientList(): () => void {
-  const list: DetailsForm = { isOpen: true }
-  patientList = list
-  return () => {
-    list.isOpen = false
-    list.onClose?.()
-  }
-}
-
 export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
-  const run = { component: 'select_patient', failure: LINK_FAILED, patient, form: patientList }
+  const run = { component: 'select_patient', failure: LINK_FAILED, patient }
   return runAction(sessionId, run, (id) => {
     trackAddClick()
     log('patient_selected', id, patient.oid)
@@ -80,11 +43,7 @@ export function linkPatient(sessionId: string, patient: SessionPatient): Promise
 }
 
 /** `form` identifies the open form, so that corrections after a failed link go to the patient it created. */
-export function createPatient(
-  sessionId: string,
-  values: PatientFormValues,
-  form?: DetailsForm,
-): Promise<boolean> {
+export function createPatient(sessionId: string, values: PatientFormValues, form?: object): Promise<boolean> {
   trackAddClick()
   log('patient_added', sessionId)
   return createAndLinkPatient(sessionId, toDirectoryPatient(values), values, form)
@@ -97,16 +56,16 @@ export function createAndLinkPatient(
   sessionId: string,
   body: PatientFields,
   details: Omit<SessionPatient, 'oid'>,
-  form?: DetailsForm,
+  form?: object,
 ): Promise<boolean> {
-  const run = { component: 'link_patient', failure: LINK_FAILED, patient: { ...details, oid: '' }, form }
+  const run = { component: 'link_patient', failure: LINK_FAILED, patient: { ...details, oid: '' } }
   return runAction(sessionId, run, async (id) => {
     let oid: string
     try {
       oid = await ensureInDirectory(id, body, form)
     } catch (error) {
       reportError(error, 'add_patient', id)
-      return warnAbout(id, ADD_FAILED, refusalOf(error))
+      return reportUnsaved(id, ADD_FAILED, refusalOf(error))
     }
     awaitingLink.set(id, { oid, body: canonicalJson(body), form })
     const isLinked = await setSessionPatient(id, { ...details, oid }, LINK_FAILED)
@@ -168,7 +127,6 @@ export async function updatePatient(
   sessionId: string,
   values: PatientFormValues,
   shown: SessionPatient,
-  form: DetailsForm,
 ): Promise<boolean> {
   const { oid, email } = shown
   log('patient_edit_requested', sessionId, oid)
@@ -176,7 +134,7 @@ export async function updatePatient(
     logBlocked('patient_edit', sessionId, 'no_patient_oid')
     return showPatientWarning('Cannot edit a patient without an ID.')
   }
-  return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED, form }, async (id) => {
+  return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
     const changes = toDirectoryChanges(values, shown)
     if (Object.keys(changes).length > 0) await updateInDirectory(oid, changes)
     if ('fln' in changes || 'dob' in changes || 'gen' in changes) offerToPublishAgain(id)
@@ -184,8 +142,8 @@ export async function updatePatient(
   })
 }
 
-export function unlinkPatient(sessionId: string, oid: string, form?: DetailsForm): Promise<boolean> {
-  return runAction(sessionId, { component: 'remove_patient', failure: REMOVE_FAILED, form }, (id) => {
+export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> {
+  return runAction(sessionId, { component: 'remove_patient', failure: REMOVE_FAILED }, (id) => {
     log('patient_removed', id, oid)
     return setSessionPatient(id, null, REMOVE_FAILED)
   })
@@ -198,7 +156,7 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
 
   return withPatientRemoval(id, async () => {
     // Clear the context first: if a failure left it behind, it would influence the next patient's note.
-    if (!(await clearPatientContext(id, previous.oid))) return warnAbout(id, failure)
+    if (!(await clearPatientContext(id, previous.oid))) return reportUnsaved(id, failure)
     if (!(await writePatient(id, patient, failure))) return false
     dropAskAiChat(id)
     await releaseNotes(id).catch((error: unknown) => reportError(error, 'release_notes', id))
@@ -219,7 +177,7 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   const result = await addPatientToSession(id, details)
   const previous = sessionOf(id)
   if (!previous) return false
-  if (!result.success) return warnAbout(id, failure, result.error.message)
+  if (!result.success) return reportUnsaved(id, failure, result.error.message)
   changeSession(id, { patient_details: details })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   if (patient?.oid && patient.oid !== previous.patient_details?.oid) {
@@ -235,7 +193,6 @@ interface Request {
   failure: string
   /** The patient whom it links, to show meanwhile. */
   patient?: SessionPatient
-  form?: DetailsForm | undefined
 }
 
 interface Run extends Request {
@@ -266,7 +223,6 @@ async function runAction(
     return false
   }
   if (previous) previous.isReplaced = true
-  if (request.form) request.form.onClose = undefined
   toast.dismiss(patientToastId(sessionId))
   const run: Run = { ...request, isReplaced: false, done: Promise.resolve(false) }
   setLatestRun(sessionId, run)
@@ -296,7 +252,7 @@ async function perform(
     return await action(id)
   } catch (error) {
     reportError(error, component, id)
-    return warnAbout(id, failure, refusalOf(error))
+    return reportUnsaved(id, failure, refusalOf(error))
   }
 }
 

@@ -55,7 +55,6 @@ const ravi: PatientRecord = {
 const linkedRavi = { patient_details: { oid: 'p1', username: 'Ravi Sample', age: 46, biologicalSex: 'M' } }
 
 let sessionId = ''
-const warning = () => useAppStore.getState().warningMessage
 const button = (name: string | RegExp) => screen.findByRole('button', { name })
 
 function show(content: Partial<SessionContent> = {}, disabled = false) {
@@ -271,9 +270,9 @@ describe('adding', () => {
     await user.clear(age)
     await user.type(age, '15.5')
     await user.click(await button('Save and start'))
-    await waitFor(() => expect(warning()).toBe('Failed to link patient to session.'))
-    // Unlike the warning, this stays on screen
-    await waitFor(() => expect(toasts).toEqual(['The recording has not started']))
+    await waitFor(() =>
+      expect(toasts).toEqual(['Z: Failed to link patient to session.', 'The recording has not started']),
+    )
     await user.click(await button('Save patient'))
     await waitFor(() => expect(patch).toHaveBeenCalledTimes(2))
     expect(directory.updatePatient).not.toHaveBeenCalled()
@@ -300,13 +299,14 @@ describe('adding', () => {
     directory.searchPatientByPrefix.mockResolvedValue([])
     const patient_details = { ...linkedRavi.patient_details, oid: 'twin' }
     useAppStore.getState().setSessionV2Content('seen before', { patient_details })
+    const toasts = watchToasts()
     const { user } = show()
     await user.keyboard('/Zoya')
     await user.click(await screen.findByRole('option', { name: /as new patient/ }))
     await user.type(await screen.findByRole('textbox', { name: 'Age' }), '30')
     await user.click(await button('Female'))
     await user.click(await button('Save patient'))
-    await waitFor(() => expect(warning()).toBe('Failed to add patient.'))
+    await waitFor(() => expect(toasts).toEqual(['Zoya: Failed to add patient.']))
     await user.click(await button('Save patient'))
     await waitFor(() => expect(sessionOf(sessionId)?.patient_details?.oid).toBe('created'))
     expect(directory.createPatient).toHaveBeenCalledOnce()
@@ -448,19 +448,15 @@ describe('editing', () => {
     expect(sessionOf(sessionId)?.patient_details).toMatchObject({ username: 'Ravi Sample Jr', age: 47 })
   })
 
-  it.each(['before', 'after'])('keeps a failure on screen if the form is closed %s it', async (order) => {
+  it('reports a failed change also after the form was closed', async () => {
     const toasts = watchToasts()
     const save = later<object>()
     directory.updatePatient.mockReturnValue(save.promise)
     const user = await openForm()
     await screen.findByDisplayValue('SC1')
     await user.type(screen.getByRole('textbox', { name: 'Mobile' }), '{Backspace}1{Enter}')
-    if (order === 'before') await user.keyboard('{Escape}')
+    await user.keyboard('{Escape}')
     save.settle(Promise.reject(new Error('Bad Gateway')))
-    if (order === 'after') {
-      await waitFor(() => expect(warning()).toBe('Failed to update patient.'))
-      await user.keyboard('{Escape}')
-    }
     await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to update patient.']))
   })
 
@@ -474,10 +470,11 @@ describe('editing', () => {
 
   it("unlinks only together with the patient's context", async () => {
     removeContext.mockResolvedValueOnce({ ok: false, status_code: 0 })
+    const toasts = watchToasts()
     const user = await openForm()
     await screen.findByDisplayValue('SC1')
     await user.click(await button('Unlink patient'))
-    await waitFor(() => expect(warning()).toBe('Failed to remove patient.'))
+    await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to remove patient.']))
     expect(sessionOf(sessionId)).toMatchObject({ ...linkedRavi, session_context })
 
     await user.click(await button('Unlink patient'))

@@ -1,6 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { counted } from '@common/counted.ts'
-import { namePatientIfElsewhere, useSession } from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { useSession } from '@/core/store'
 import { Notice, toast } from '@/core/ui'
 import { getPendingSuggestions } from '@/features/askai/suggestions'
 import { getOpenEditor } from '@/features/note'
@@ -23,8 +24,8 @@ export function warnOfLeftOut(sessionId: string, documentId: string): void {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   const leftOut = editor ? leftOutOf(editor.state).join(', and ') : ''
   const id = 'copy-leaves-out'
-  const message = namePatientIfElsewhere(sessionId, `The copied text leaves out ${leftOut}.`, true)
-  if (leftOut) toast.warning(message, { id, untilDismissed: true })
+  const text = `The copied text leaves out ${leftOut}.`
+  if (leftOut) tellDoctor({ sessionId, kind: 'warning', text, needsDoctor: true, id })
   else toast.dismiss(id)
 }
 

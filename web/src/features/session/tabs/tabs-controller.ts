@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { tellDoctor } from '@/core/messages'
 import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
 import { afterTyping, isTypingInTab, pointerRest, typeOnInHiddenField } from '@/core/ui'
 import {
@@ -17,7 +18,6 @@ import {
   renameNoteDocument,
 } from '@/features/note/documents'
 import { isSessionBusy, whenCreated, withLastSavedAt } from '@/features/recording/engine'
-import { toastFailure } from '../toast-failure'
 import {
   isFinishedNote,
   isProcessingTab,
@@ -311,7 +311,11 @@ export function createTabsController(sessionId: string) {
     if (isUndone) revealTab(documentId)
     // The note may still be in the patient's record, and the doctor was told that it is deleted
     else if (!isDeleted && note)
-      toastFailure(sessionId, `“${note.document_name}” could not be deleted. Please try again.`)
+      tellDoctor({
+        sessionId,
+        text: `“${note.document_name}” could not be deleted. Please try again.`,
+        needsDoctor: true,
+      })
     if (!isDeleted) return false
     // The deletion cuts off the save of what was typed last, which would count as unsaved for ever
     await awaitDocumentSaves(documentId)

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
 import { pollUntilProcessed, scribeService } from '@/features/recording/engine'
 import { resetStore, setSession } from '../session.testing'
@@ -10,9 +11,10 @@ vi.mock('@/features/recording/engine', async (original) => ({
 }))
 
 it.each([
-  ['warns of a translation that fails', false, expect.stringMatching(/^Translation is taking longer/)],
-  ['does not warn when the session was deleted meanwhile', true, undefined],
-])('%s', async (_title, isDeleted, warning) => {
+  ['warns of a translation that fails', false, [expect.stringMatching(/^Translation is taking longer/)]],
+  ['does not warn when the session was deleted meanwhile', true, []],
+])('%s', async (_title, isDeleted, messages) => {
+  const toasts = watchToasts()
   resetStore()
   setSession({ phase: 'output' })
   vi.spyOn(scribeService, 'convertTranscriptionToTemplate').mockResolvedValue({ ok: true, status_code: 202 })
@@ -21,5 +23,5 @@ it.each([
     return 'failed'
   })
   await translateTranscript('s1', 'hi')
-  expect(useAppStore.getState().warningMessage).toEqual(warning)
+  expect(toasts).toEqual(messages)
 })

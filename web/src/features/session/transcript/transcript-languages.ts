@@ -1,5 +1,6 @@
+import { tellDoctor } from '@/core/messages'
 import { withAuthRetry } from '@/core/request'
-import { namePatientIfElsewhere, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { loadDocumentContent, transcriptLanguage } from '@/features/note'
 import { pollUntilProcessed, scribeService } from '@/features/recording/engine'
 
@@ -19,9 +20,8 @@ export const loadTranscriptLanguage = (sessionId: string, language: string, entr
 /** Asks the service to translate the transcript, and loads the result. */
 export function translateTranscript(sessionId: string, language: string): Promise<void> {
   const isSessionGone = () => !sessionOf(sessionId)
-  function warn(text: string): void {
-    const message = namePatientIfElsewhere(sessionId, text)
-    if (!isSessionGone()) useAppStore.getState().setWarningInfo({ screen: 'template', message })
+  const report = (text: string) => {
+    if (!isSessionGone()) tellDoctor({ sessionId, text })
   }
   return whileLoading(sessionId, language, async () => {
     try {
@@ -33,12 +33,12 @@ export function translateTranscript(sessionId: string, language: string): Promis
         return console.error('Failed to convert transcription:', response['error'] ?? response.message)
       if (isSessionGone()) return
       if ((await pollUntilProcessed(sessionId)) === 'failed')
-        return warn('Translation is taking longer than expected. Please try again.')
+        return report('Translation is taking longer than expected. Please try again.')
       const entry = findTranscript(sessionId, language)
       if (entry) await loadDocumentContent(sessionId, entry)
     } catch (error) {
       console.error('Error converting transcription:', error)
-      warn('Failed to translate transcription. Please try again.')
+      report('Failed to translate transcription. Please try again.')
     }
   })
 }

@@ -1,3 +1,4 @@
+import { tellDoctor } from '@/core/messages'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -10,7 +11,6 @@ import {
   type SessionDocument,
 } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { retryFailedRuns } from '@/features/note'
 import {
   dropFailedCreation,
@@ -78,9 +78,11 @@ export async function recommit(session_id: string): Promise<void> {
   running.add(session_id)
   if (mayRecordElsewhere(session) && (await isAllAudioElsewhere(session_id))) {
     running.delete(session_id)
-    toast.warning('Nothing of this recording has arrived yet', {
-      id: `elsewhere-${session_id}`,
-      description: 'Open the session on the computer that recorded it.',
+    tellDoctor({
+      sessionId: session_id,
+      kind: 'warning',
+      text: 'Nothing of this recording has arrived yet',
+      details: 'Open the session on the computer that recorded it.',
     })
     return
   }

@@ -1,14 +1,16 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '@/core/store'
-import { SessionToastCard } from '@/core/ui'
+import { SessionToastCard, toast } from '@/core/ui'
 
 const SCREENS = ['start_session', 'recording', 'template', 'output_summary']
 const VARIANTS = { error: 'destructive', success: 'success', warning: 'warning' } as const
+const TOAST_ID = 'session-warning'
 
-/** The store's warning, if it concerns a session. */
+/** Shows the store's warning among the other messages, if it concerns a session. */
 export function WarningToast() {
-  const { screen, type, ...warning } = useAppStore(
+  const warning = useAppStore(
     useShallow((state) => ({
       screen: state.warningScreen ?? '',
       type: state.warningType ?? 'warning',
@@ -20,19 +22,15 @@ export function WarningToast() {
       onClose: state.clearWarningInfo,
     })),
   )
-  if (!warning.title || !SCREENS.includes(screen)) return null
-  return (
-    <div
-      data-no-print
-      // Moves up when the open note shows its "Try again" in the same place
-      className="pointer-events-none absolute inset-x-0 bottom-5 z-30 flex justify-center px-6 [[role=tabpanel]:not([hidden]):has([data-save-notice])~&]:bottom-16"
-    >
-      <SessionToastCard
-        key={warning.title}
-        variant={VARIANTS[type]}
-        icon={type === 'success' ? <CircleCheck /> : <TriangleAlert />}
-        {...warning}
-      />
-    </div>
-  )
+  useEffect(() => {
+    const { screen, type, ...card } = warning
+    if (!card.title || !SCREENS.includes(screen)) return undefined
+    const icon = type === 'success' ? <CircleCheck /> : <TriangleAlert />
+    toast.custom(
+      <SessionToastCard key={card.title} variant={VARIANTS[type]} icon={icon} {...card} />,
+      TOAST_ID,
+    )
+    return () => toast.dismiss(TOAST_ID)
+  }, [warning])
+  return null
 }

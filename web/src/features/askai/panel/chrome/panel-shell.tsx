@@ -1,5 +1,5 @@
 import { ChevronDown, PanelRightClose } from 'lucide-react'
-import { useEffect, type CSSProperties, type ReactNode } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import { cn } from '@/core/ui'
 import './ask-ai.css'
 import { AskAiChatIcon } from './chat-icon'
@@ -17,7 +17,6 @@ const slide = 'duration-560 ease-[cubic-bezier(0.32,0.72,0,1)]'
 /** A hidden panel stays mounted, so that a reply continues while it is closed. */
 export function AskAiPanelShell({ isShown, widthPx, header, children }: AskAiPanelShellProps) {
   const style = { '--panel-width': `${widthPx}px` } as CSSProperties
-  useToastsBelowHeader(isShown)
   return (
     <>
       {/* The panel itself is fixed; this makes room for it in the page */}
@@ -43,16 +42,6 @@ export function AskAiPanelShell({ isShown, widthPx, header, children }: AskAiPan
       </aside>
     </>
   )
-}
-
-/** Toasts appear over the open panel. At their usual height they would cover the middle of the chat. */
-function useToastsBelowHeader(isShown: boolean): void {
-  useEffect(() => {
-    if (!isShown) return undefined
-    const { style } = document.documentElement
-    style.setProperty('--toast-top', '60px')
-    return () => void style.removeProperty('--toast-top')
-  }, [isShown])
 }
 
 interface AskAiPanelHeaderProps {

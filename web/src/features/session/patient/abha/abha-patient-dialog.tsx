@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, Dialog, DialogContent, Notice, useLatest } from '@/core/ui'
 import { createAndLinkPatient, showPatientWarning } from '../patient-actions'
@@ -49,13 +48,11 @@ function Enrolment(props: { sessionId: string; onClose: () => void }) {
     const { sessionId } = latest.current
     const { body, details } = abhaProfileToPatient(profile)
     setProblem(null)
-    useAppStore.getState().clearWarningInfo()
     if (await createAndLinkPatient(sessionId, body, details)) {
       telemetry.log({ name: 'patient_added', properties: { session_id: sessionId, source: 'abha' } })
       return close()
     }
-    const message = useAppStore.getState().warningMessage
-    if (message) setProblem({ message, unsaved: profile })
+    setProblem({ message: 'The patient could not be added.', unsaved: profile })
   }
   const start = (frame: HTMLIFrameElement) => {
     try {

@@ -1,8 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
+import { tellDoctor } from '@/core/messages'
 import { recordingSessionId, sessionOf, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { alertDoctor, isRecordingEndable, whenCreated } from '@/features/recording/engine'
-import { createPatient, unlinkPatient, updatePatient, type DetailsForm } from '../patient-actions'
+import { useIsMounted } from '@/core/ui'
+import { isRecordingEndable, whenCreated } from '@/features/recording/engine'
+import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
 import type { PatientFormValues } from './form-values'
 import { PatientForm } from './patient-form'
 
@@ -34,10 +36,12 @@ function warnNotStarted(): void {
     return hasPatient || isRecordingEndable(session) || recordingSessionId() !== sessionId
   }
   if (isOver()) return
-  alertDoctor({
+  tellDoctor({
     id: 'recording-not-started',
-    title: 'The recording has not started',
-    description: 'The new patient could not be added. Try again, or start without them.',
+    text: 'The recording has not started',
+    details: 'The new patient could not be added. Try again, or start without them.',
+    sessionId,
+    isLosing: true,
     isOver,
   })
 }
@@ -52,21 +56,14 @@ export function PatientFormView(props: PatientFormViewProps) {
     setShown({ patient: props.patient, isFullProfile: props.isFullProfile })
   const { patient } = shown
 
-  const form = useRef<DetailsForm>({ isOpen: true })
-  useEffect(() => {
-    const state = form.current
-    state.isOpen = true
-    return () => {
-      state.isOpen = false
-      state.onClose?.()
-    }
-  }, [])
+  const isMounted = useIsMounted()
+  const form = useRef({})
 
   const run = async (action: Promise<boolean>) => {
     setIsSaving(true)
     const isDone = await action
     setIsSaving(false)
-    if (isDone && form.current.isOpen) props.onClose()
+    if (isDone && isMounted()) props.onClose()
     return isDone
   }
   const save = async (values: PatientFormValues, andStart: boolean) => {
@@ -74,9 +71,7 @@ export function PatientFormView(props: PatientFormViewProps) {
       telemetry.log({ name: 'patient_save_and_start_clicked', properties: { session_id: sessionId } })
     const recordingId = recordingSessionId()
     const isSaved = await run(
-      patient
-        ? updatePatient(sessionId, values, patient, form.current)
-        : createPatient(sessionId, values, form.current),
+      patient ? updatePatient(sessionId, values, patient) : createPatient(sessionId, values, form.current),
     )
     if (!andStart) return
     // A late start would end the next patient's recording, and record their consultation into this session.
@@ -93,7 +88,7 @@ export function PatientFormView(props: PatientFormViewProps) {
       canStartRecording={onStartRecording !== undefined}
       onClose={props.onClose}
       onSave={(values, andStart) => void save(values, andStart)}
-      onUnlink={() => void run(unlinkPatient(sessionId, patient?.oid ?? '', form.current))}
+      onUnlink={() => void run(unlinkPatient(sessionId, patient?.oid ?? ''))}
     />
   )
 }

@@ -1,9 +1,7 @@
 import { IdCard, Plus } from 'lucide-react'
-import { useEffect } from 'react'
 import { settings } from '@/core/settings'
 import type { SessionPatient } from '@/core/store'
 import { Hint, useMeantMove } from '@/core/ui'
-import { openPatientList } from '../patient-actions'
 import { PatientResultRow, PatientResultSkeleton, ResultOption } from './patient-result-row'
 import { RESULTS_ID } from './patient-search-box'
 import { MAX_MATCHES } from './use-patient-search'
@@ -36,7 +34,6 @@ const KEY_HINTS = [
 export function PatientSearchResults(props: PatientSearchResultsProps) {
   const { query, patients, isSearching, isShowingRecent, isLoadingRecent, activeIndex } = props
   const isMeantMove = useMeantMove()
-  useEffect(openPatientList, [])
   const isWaiting = isSearching || isLoadingRecent
   const option = (index: number) => ({
     index,

@@ -105,7 +105,7 @@ it.each([
 ])('keeps the message about a file that failed at %s after the list was closed', async (path, text) => {
   const services = await connectStandIns()
   configureSDK()
-  const error = vi.spyOn(toast, 'error')
+  const show = vi.spyOn(toast, 'show')
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
   let release = () => {}
   const heldUntil = new Promise<void>((done) => (release = done))
@@ -120,6 +120,6 @@ it.each([
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
   release()
   await expect
-    .poll(() => error.mock.lastCall, { timeout: 5000 })
-    .toEqual([`Ravi: ${text}`, expect.objectContaining({ untilDismissed: true })])
+    .poll(() => show.mock.lastCall, { timeout: 5000 })
+    .toEqual(['error', `Ravi: ${text}`, expect.objectContaining({ untilDismissed: true })])
 })

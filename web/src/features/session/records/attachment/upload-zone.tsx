@@ -1,10 +1,10 @@
 import { Upload } from 'lucide-react'
 import { useState } from 'react'
+import { tellDoctor } from '@/core/messages'
 import { useFilePicker } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
 import { cn, Spinner, toast, useIsMounted } from '@/core/ui'
 import { chooseAttachment, fileToastId, type ContextAttachment } from '../../context/context-links'
-import { toastFailure } from '../../toast-failure'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
 
 interface UploadZoneProps {
@@ -33,7 +33,7 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
     if (!isLatestChoice()) return
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
-    else toastFailure(sessionId, result, true, fileToastId(sessionId))
+    else tellDoctor({ sessionId, text: result, needsDoctor: true, id: fileToastId(sessionId) })
   }
   const pick = () =>
     filePicker.pickFiles({ accept: ACCEPTED_FILES }).then(

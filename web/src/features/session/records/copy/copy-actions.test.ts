@@ -1,9 +1,8 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { dayMonthYear, localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
-import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
-import { toast } from '@/core/ui'
+import { sessionOf, useAppStore } from '@/core/store'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
 import { addDays, formatShortDate, labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
@@ -29,7 +28,7 @@ import { addToContext, copyToNewNote, copyToNote } from './copy-actions'
 import { createCopyFlow } from './copy-flow'
 
 const sessionId = 'sc-5a00000000000000000000000002'
-const FAILED = 'Could not copy to note. Please try again.'
+const FAILED = 'Meera Sample: Could not copy to note. Please try again.'
 let services: ServicesServer
 let toasts: unknown[]
 let documentId: string
@@ -130,23 +129,6 @@ it.each([
 it('shows an error when the new note cannot be created', async () => {
   services.fail({ method: 'POST', path: '/documents', status: 400 })
   expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
-})
-
-it('keeps the message about a failed copy when the doctor has gone on to another tab or patient', async () => {
-  const error = vi.spyOn(toast, 'error')
-  const expectMessage = async (copying: Promise<boolean>, text: RegExp, untilDismissed: boolean) => {
-    await copying
-    expect(error.mock.lastCall).toEqual([expect.stringMatching(text), { untilDismissed }])
-  }
-  services.fail({ method: 'POST', path: '/documents', status: 400 })
-  await expectMessage(copyToNote(sessionId, documentId, haemoglobin('13')), /^Could not copy/, false)
-
-  const copying = copyToNote(sessionId, documentId, haemoglobin('13'))
-  useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
-  await expectMessage(copying, /.: Could not copy/, true)
-
-  onTestFinished(markSessionOnScreen('next'))
-  await expectMessage(addToContext(sessionId, haemoglobin('13')), /.: Could not add to context/, true)
 })
 
 it('leaves no empty note when the copy into a new one fails', async () => {

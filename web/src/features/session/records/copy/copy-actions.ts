@@ -1,9 +1,9 @@
 // Each action performs a copy, reports the outcome and opens the target, unless the doctor has gone to another tab. It
 // resolves to whether the target now has the content.
 import type { JSONContent } from '@tiptap/core'
-import { namePatientIfElsewhere, sessionOf, useAppStore, type SessionUiState } from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { sessionOf, useAppStore, type SessionUiState } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { getOpenEditor } from '@/features/note'
 import { cellText } from '@/features/note/blocks'
 import { createNoteDocument, deleteNoteDocument } from '@/features/note/documents'
@@ -11,7 +11,6 @@ import { insertBeforeLabResultTable } from '@/features/note/sections'
 import { ensureContextDocument, isBeingCreated, whenCreated } from '@/features/recording/engine'
 import { inContextOrder } from '../../context/context-order'
 import { withPatientLocked } from '../../patient-lock'
-import { toastFailure } from '../../toast-failure'
 import { mergeCopiedSections, type Copy, type CopyMergeResult, type CopyPosition } from '../merge/merge-copy'
 import { normalised, textOf } from '../merge/nodes'
 import { leavesUnchanged, mergeIntoDocument, type CopyOutcome } from './merge-into-document'
@@ -39,14 +38,15 @@ const CONTEXT_MESSAGES: Record<CopyOutcome, string> = {
   failed: 'Could not add to context. Please try again.',
 }
 
-const TOASTS = {
-  copied: toast.success,
-  partly: toast.warning,
-  conflict: toast.warning,
-  different: toast.warning,
-  present: toast.info,
-  empty: toast.info,
-}
+const KINDS = {
+  copied: 'success',
+  partly: 'warning',
+  conflict: 'warning',
+  different: 'warning',
+  present: 'info',
+  empty: 'info',
+  failed: 'error',
+} as const
 
 interface Target {
   sessionId: string
@@ -83,15 +83,15 @@ async function report(
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
     return 'failed'
   })
-  // Who types in the note before the copy is there would miss a short message
-  const hasGoneOn = selectedTab(openSessionId) !== openedFrom
-  if (outcome === 'failed') toastFailure(openSessionId, messages.failed, hasGoneOn)
-  else {
-    // Such as "Telmisartan (stopped)", which the note still has as active
-    const names = [...new Set(differing)].filter(Boolean)
-    const list = names.length > 0 ? `: ${names.join(', ')}` : ''
-    TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome] + list))
-  }
+  // Such as "Telmisartan (stopped)", which the note still has as active
+  const names = outcome === 'failed' ? [] : [...new Set(differing)].filter(Boolean)
+  const list = names.length > 0 ? `: ${names.join(', ')}` : ''
+  tellDoctor({
+    sessionId: openSessionId,
+    kind: KINDS[outcome],
+    text: messages[outcome] + list,
+    needsDoctor: outcome === 'failed',
+  })
   return hasArrived(outcome)
 }
 

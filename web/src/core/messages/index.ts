@@ -1,0 +1,1 @@
+export { tellDoctor, type Message } from './tell-doctor'
