@@ -90,7 +90,6 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   await page.getByText(`${ravi.name}'s appointment now has another patient`).waitFor()
   await footer.getByRole('button', { name: 'End visit' }).click()
   const confirmation = page.getByRole('alertdialog')
-  await confirmation.getByText('Not published: Patient Summary').waitFor()
   await confirmation.getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()
   expect(database.get('appointments/sample-appointment-3')).toMatchObject({ status: 'CK' })

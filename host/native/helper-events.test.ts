@@ -42,8 +42,8 @@ it.each([
   ['not-started', 'recording.stop', {}, []],
   ['recording', 'recording.pause', {}, ['pause']],
   ['paused', 'recording.resume', {}, ['resume']],
-  ['recording', usage, { isInUse: ' FALSE ' }, ['stop'], 'The recording has ended'],
-  ['recording_paused', usage, { isInUse: 0 }, ['stop'], 'The recording has ended'],
+  ['recording', usage, { isInUse: ' FALSE ' }, ['stop']],
+  ['recording_paused', usage, { isInUse: 0 }, ['stop']],
   ['paused', usage, { isInUse: false }, [], 'The recording is still paused'],
   ['not-started', usage, { isInUse: false }, []],
   ['recording', usage, { isInUse: 'perhaps' }, []],
@@ -54,6 +54,18 @@ it.each([
   vi.advanceTimersByTime(3000)
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
   expect(showNotification.mock.lastCall?.[0].title).toBe(notification)
+})
+
+it.each([
+  ['a voice message', 20_000, ['The recording has ended']],
+  ['a call', 600_000, []],
+])('says after %s whether that ended the recording', (_what, duration, titles) => {
+  const { onHelperEvent, showNotification } = setUp('recording')
+  onHelperEvent(usage, { isInUse: true })
+  vi.advanceTimersByTime(duration)
+  onHelperEvent(usage, { isInUse: false })
+  vi.advanceTimersByTime(3000)
+  expect(showNotification.mock.calls.map(([{ title }]) => title)).toEqual(titles)
 })
 
 it("keeps recording the next patient when the last one's call is closed", () => {

@@ -27,6 +27,8 @@ export interface HelperEventsOptions {
 const duplicateMs = 500
 /** A meeting may release the microphone for a moment, such as between its waiting room and the call. */
 const releasedMs = 3000
+/** Shorter than a consultation. */
+const shortUseMs = 60_000
 const commandOf = {
   'recording.start': 'start',
   'recording.pause': 'pause',
@@ -88,6 +90,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
 
   /** Whether another program uses the microphone, as for a call, and the first session recorded since then. */
   let isInCall = false
+  let inCallSince = -Infinity
   let callSessionId = ''
   let waitsForCall: (() => void) | null = null
 
@@ -133,6 +136,8 @@ export function createHelperEvents(options: HelperEventsOptions) {
     const { processingStatus, sessionId } = scribe.hostScribeStatus
     const isLastPatientsCall = callSessionId !== '' && callSessionId !== sessionId
     const isPrivateCall = performance.now() - resumedAt < 2 * releasedMs
+    const wasShort = isInCall && performance.now() - inCallSince < shortUseMs
+    if (isInUse && !isInCall) inCallSince = performance.now()
     isInCall = isInUse ?? isInCall
     if (!isInCall) callSessionId = ''
     else {
@@ -150,11 +155,13 @@ export function createHelperEvents(options: HelperEventsOptions) {
         isInUse,
         processingStatus,
       })
-    if (isInUse === false && scribe.recordingRunning && !isPrivateCall) notifyOfCallEnd(hasEnded)
+    const isWorthSaying = wasShort || !hasEnded
+    if (isInUse === false && scribe.recordingRunning && !isPrivateCall && isWorthSaying)
+      notifyOfCallEnd(hasEnded)
   }
 
   /**
-   * It may have been a voice message, sent with the patient still in the room. And a recording that goes on, or is resumed
+   * A short use may have been a voice message, sent with the patient still in the room. And a recording that goes on, or is resumed
    * for the next call, would bring that patient into this one's session.
    */
   function notifyOfCallEnd(hasEnded: boolean): void {

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import {
+  hasBeenPublished,
   isUnsaved,
   type AppStore,
   type DocumentLoadStatus,
@@ -10,8 +11,6 @@ import {
 import { toEpochSeconds } from '@common/service-time.ts'
 import { formatDateTime } from '@/core/ui'
 import { publishedAtOf } from '@/features/note/documents'
-import { isSessionBusy } from '@/features/recording/engine'
-import { isFinishedNote, outputTemplatesOf } from '../tabs/session-tab'
 
 export type ActionStatus = 'idle' | 'pending' | 'failed'
 
@@ -70,30 +69,18 @@ export function noteStateOf(
   }
 }
 
-/**
- * The names of the visit's notes that are still to be published: after a letter in a tab of its own, the prescription is
- * easily forgotten. Beside generated notes, typed ones are often only jottings, and copied ones only for reference, unless
- * they were published: since their correction, the medical record lacks them. After a sick note that was printed during the
- * recording, the visit's own notes are still to come.
- */
-function unpublishedNotesOf(session: SessionContent): string {
-  const { documents, ui } = session
-  const notes = documents.map((note) => ({
-    ...note,
-    ...noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined),
-  }))
-  const written = notes.filter(({ hasContent }) => hasContent)
+/** Names the notes that were changed since their publish, and the generated ones if none of them was ever published. */
+function unpublishedNotesOf({ documents, ui }: SessionContent): string {
   const isGenerated = ({ document_type }: SessionDocument) => document_type === 'custom'
-  const hasGenerated = written.some(isGenerated)
-  const unpublished = written
-    .filter((note) => !note.isPublished && (!hasGenerated || isGenerated(note) || note.publishedAt))
+  const isUnpublishedVisit = !documents.some((note) => isGenerated(note) && hasBeenPublished(note))
+  return documents
+    .filter((note) => {
+      const state = noteStateOf(note, ui.save_status_by_doc[note.document_id] ?? 'idle', undefined)
+      const isExpected = hasBeenPublished(note) || (isUnpublishedVisit && isGenerated(note))
+      return isExpected && state.hasContent && !state.isPublished
+    })
     .map(({ document_name }) => document_name)
-  const awaited = isSessionBusy(session)
-    ? outputTemplatesOf(session).map(({ name }) => name)
-    : notes
-        .filter((note) => !note.hasContent && !isFinishedNote(note))
-        .map(({ document_name }) => document_name)
-  return [...unpublished, ...awaited].join(', ')
+    .join(', ')
 }
 
 /** An X-ray or a recording that was ended by mistake leaves a visit with two sessions, whose first half is easily forgotten. */

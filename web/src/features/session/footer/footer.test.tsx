@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { useAppStore, type SessionConfig, type SessionDocument } from '@/core/store'
+import { useAppStore, type SessionDocument } from '@/core/store'
 import { note, resetStore, setSession } from '../session.testing'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
@@ -37,13 +37,19 @@ it.each([
 })
 
 it.each([
-  ['typed', 'notes', {}, 'Prescription'],
-  ['beside a generated one', 'custom', {}, ''],
-  ['corrected since its publish', 'custom', outdated, 'Prescription'],
-] as const)('names an unpublished note when a visit ends: %s', (_, document_type, publish, names) => {
-  const letter = note('Letter', { ...published, content: 'Fit', document_type })
-  const prescription = note('Prescription', { content: 'Warfarin 5 mg', ...publish })
-  setSession({ documents: [prescription, letter, note('Note 3', { content: '' })] })
+  ['generated notes', ['custom', {}], ['notes', {}], 'Note 1'],
+  [
+    'a note that was corrected since its publish',
+    ['custom', outdated],
+    ['notes', outdated],
+    'Note 1, Note 2',
+  ],
+  ['none beside a published generated one', ['custom', {}], ['custom', published], ''],
+] as const)('names as unpublished when a visit ends: %s', (_, first, second, names) => {
+  const documents = [first, second].map(([document_type, fields], index) =>
+    note(`Note ${index + 1}`, { ...fields, document_type, content: 'Pain' }),
+  )
+  setSession({ documents })
   expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe(names)
 })
 
@@ -53,23 +59,13 @@ it('also names those that were written before an X-ray, but not those of a relat
     additional_data,
     patient_details: { oid, username: oid, age: 40, biologicalSex: 'F' },
     created_at,
-    documents: [note(name, { content: 'Pain' })],
+    documents: [note(name, { content: 'Pain', document_type: 'custom' })],
   })
   const { setSessionV2Content } = useAppStore.getState()
   setSession({ ...visitOf('ravi', '2026-12-29T10:00:00', 'X-ray'), documents: [note('X-ray', published)] })
   setSessionV2Content('s2', visitOf('ravi', '2026-12-29T09:05:00', 'Clinical Notes'))
   setSessionV2Content('s3', visitOf('meera', '2026-12-29T09:30:00', 'Clinical Notes'))
   expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes of 9:05 AM')
-})
-
-it.each([
-  ['recording', []],
-  ['output', [note('Clinical Notes', { content: null, document_type: 'custom', status: 'in-progress' })]],
-] as const)('names the notes that are still to come when a visit ends in phase "%s"', (phase, generating) => {
-  const session_config = { output_format_template: [{ id: 't1', name: 'Clinical Notes' }] } as SessionConfig
-  const documents = [note('Sick note', { ...published, content: 'Rest' }), ...generating]
-  setSession({ phase, session_config, documents })
-  expect(unpublishedNotesOfVisit(useAppStore.getState(), 's1')).toBe('Clinical Notes')
 })
 
 it.each([

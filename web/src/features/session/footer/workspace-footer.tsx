@@ -8,7 +8,7 @@ import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
-import { LeftOutNotice, LeftOutNotices, warnOfLeftOut } from '../publish/left-out-notice'
+import { LeftOutNotice, warnOfLeftOut } from '../publish/left-out-notice'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { returnToNote, useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
@@ -164,12 +164,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           variant="destructive"
           title="End this visit?"
           subject={unpublishedNotes && `Not published: ${unpublishedNotes}`}
-          description={
-            <>
-              {`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
-              <LeftOutNotices sessionId={sessionId} />
-            </>
-          }
+          description={`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}${endVisit.movedTo && ` It is now ${endVisit.movedTo}, and would leave that queue.`}`}
           confirmText="End visit"
         />
       )}

@@ -1,13 +1,11 @@
 import { render, screen } from '@testing-library/react'
 import { it } from 'vitest'
-import { useAppStore } from '@/core/store'
-import { openNote, SESSION } from '@/features/askai/tools/tools.testing'
-import { LeftOutNotices } from './left-out-notice'
+import { NOTE, openNote, SESSION } from '@/features/askai/tools/tools.testing'
+import { LeftOutNotice } from './left-out-notice'
 
-it('names the note in which a letter from Ask AI waits, though another one is on screen', async () => {
+it('says that a suggestion from Ask AI still waits for a decision', async () => {
   const note = openNote()
   await note.edit({ op: 'append', path: '/sections/-', text: '## Sick note\n\nRest for 3 days' })
-  useAppStore.getState().setSessionV2Ui(SESSION, { selected_tab: 'prescription' })
-  render(<LeftOutNotices sessionId={SESSION} />)
-  screen.getByText('“Visit” leaves out 1 suggestion from Ask AI that you have not accepted.')
+  render(<LeftOutNotice sessionId={SESSION} documentId={NOTE} />)
+  screen.getByText('This document leaves out 1 suggestion from Ask AI that you have not accepted.')
 })

@@ -1,7 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { counted } from '@common/counted.ts'
 import { tellDoctor } from '@/core/messages'
-import { useSession } from '@/core/store'
 import { Notice, toast } from '@/core/ui'
 import { getPendingSuggestions } from '@/features/askai/suggestions'
 import { getOpenEditor } from '@/features/note'
@@ -32,7 +31,6 @@ export function warnOfLeftOut(sessionId: string, documentId: string): void {
 interface LeftOutNoticeProps {
   sessionId: string
   documentId: string
-  name?: string
   className?: string
 }
 
@@ -40,12 +38,7 @@ interface LeftOutNoticeProps {
  * For a dialog that sends the note off: who has asked Ask AI for a change, or copied a new lab value, and overlooked that it
  * waits for a decision would send the old value. The change may still arrive while the dialog is open.
  */
-export function LeftOutNotice({
-  sessionId,
-  documentId,
-  name = 'This document',
-  className,
-}: LeftOutNoticeProps) {
+export function LeftOutNotice({ sessionId, documentId, className }: LeftOutNoticeProps) {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   const subscribe = useCallback(
     (onChange: () => void) => {
@@ -57,20 +50,6 @@ export function LeftOutNotice({
   const state = useSyncExternalStore(subscribe, () => editor?.state)
   if (!state) return null
   return leftOutOf(state).map((what) => (
-    <Notice key={what} tone="warning" title={`${name} leaves out ${what}.`} className={className} />
-  ))
-}
-
-/** For the end of a visit: a sick note that Ask AI has written meanwhile may wait in a tab that the doctor hasn't opened. */
-export function LeftOutNotices({ sessionId }: { sessionId: string }) {
-  const notes = useSession(sessionId, (session) => session?.documents)
-  return notes?.map(({ document_id, document_name }) => (
-    <LeftOutNotice
-      key={document_id}
-      sessionId={sessionId}
-      documentId={document_id}
-      name={`“${document_name}”`}
-      className="mt-3"
-    />
+    <Notice key={what} tone="warning" title={`This document leaves out ${what}.`} className={className} />
   ))
 }
