@@ -60,12 +60,9 @@ it('adds, renames, copies, converts and removes notes', async () => {
 
   await tab('Patient Summary').click()
   await note.getByText('Amlodipine 5 mg').first().waitFor()
-  const summary = await note.innerText()
   await press('Remove notes')
-  await press('Restore')
-  await tab('Patient Summary').and(page.locator('[aria-selected=true]')).waitFor()
-  await expect.poll(() => note.innerText()).toBe(summary)
-  await press('Remove notes')
+  await page.getByRole('alertdialog', { name: 'Delete “Patient Summary”?' }).waitFor()
+  await press('Delete')
   await until('the removal', () =>
     services.log.find(({ method, status }) => method === 'DELETE' && status === 200),
   )

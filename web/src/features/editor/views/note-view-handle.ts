@@ -3,7 +3,8 @@ import type { JSONContent } from '@tiptap/core'
 export interface NoteViewHandle {
   /** Empty until the run has a document id. */
   getDocumentId(): string
-  getMarkdown(): string
+  /** Undefined while the note is loading, or if it could not be read. */
+  getMarkdown(): string | undefined
   getJson(): JSONContent | undefined
   /** Reads the editor at once, and writes only if something changed. True when the server has everything. */
   save(): Promise<boolean>

@@ -43,7 +43,8 @@ export function StoredNote({ loader, replacement, ref, ...note }: StoredNoteProp
   const scrollRef = usePasteScroll(sessionId, documentId, shownVersion === version)
 
   const initialJSON = 'initialJSON' in state ? state.initialJSON : undefined
-  const initialValue = 'initialValue' in state ? state.initialValue : ''
+  const initialValue =
+    'initialValue' in state ? state.initialValue : state.status === 'empty' ? '' : undefined
   useImperativeHandle(
     ref,
     () => ({

@@ -175,11 +175,15 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('Last words')
   })
 
-  it('reads a restored note again, which may have been saved during its deletion', async () => {
+  it('reads a note again that was saved while its deletion was refused', async () => {
     const { documentId, record } = serveNote({ record: { content: 'First words' } })
     const saved = documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Last words' })
     await Promise.resolve()
-    expect(await deleteNoteDocument('s1', documentId, async () => saved)).toBe(false)
+    vi.mocked(scribeService.deleteDocument).mockImplementationOnce(async () => {
+      await saved
+      return { ok: false, status_code: 500 }
+    })
+    expect(await deleteNoteDocument('s1', documentId)).toBe(false)
     expect(record()!.content).toBeNull()
   })
 

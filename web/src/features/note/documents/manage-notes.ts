@@ -26,15 +26,8 @@ export async function createNoteDocument(
   return note
 }
 
-/**
- * Removes the note from the screen at once. It comes back at the end of the list if the server refuses, or if
- * `isTakenBack` resolves to true: until then it is not deleted.
- */
-export async function deleteNoteDocument(
-  sessionId: string,
-  documentId: string,
-  isTakenBack?: () => Promise<boolean>,
-): Promise<boolean> {
+/** Removes the note at once. If the server refuses, it comes back at the end of the list. */
+export async function deleteNoteDocument(sessionId: string, documentId: string): Promise<boolean> {
   const note = sessionDocumentOf(sessionOf(sessionId), documentId)
   const store = useAppStore.getState()
   deletedDocuments.add(documentId)
@@ -44,7 +37,7 @@ export async function deleteNoteDocument(
     // Another computer has deleted it, or the answer to an earlier request was lost
     return { ...response, ok: response.ok || response.status_code === 404 }
   }
-  if (!(await isTakenBack?.()) && (await send(request, 'delete document', 'deleteNote error:'))) {
+  if (await send(request, 'delete document', 'deleteNote error:')) {
     discardUnsavedContent(documentId)
     return true
   }

@@ -2,7 +2,6 @@ import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
 import {
   Button,
-  onDemand,
   Popover,
   PopoverContent,
   PopoverTrigger,
@@ -11,21 +10,16 @@ import {
   TooltipTrigger,
 } from '@/core/ui'
 import { askAiPanelWidth } from '@/features/askai'
-import { useFavouriteNotes } from '@/features/templates'
-import type { NoteRemovalDialogProps } from './note-removal-dialog'
 import { NoteTab } from './note-tab'
 import type { SessionTab } from './session-tab'
 import './note-tab-bar.css'
-
-const NoteRemovalDialog = onDemand(async () => (await import('./note-removal-dialog')).NoteRemovalDialog)
 
 interface NoteTabBarProps {
   tabs: readonly SessionTab[]
   activeTabId: string
   onTabChange: (id: string) => void
   onRenameTab: (id: string, name: string) => void
-  /** Resolves to false if the note was kept after all. */
-  onDeleteTab: (id: string) => Promise<boolean>
+  onDeleteTab: (tab: SessionTab) => void
   showAddButton?: boolean
   addButtonLabel?: string
   renderAddPopoverContent: (close: () => void) => ReactNode
@@ -37,7 +31,6 @@ export function NoteTabBar(props: NoteTabBarProps) {
   const { tabs, activeTabId, showAddButton = false, addButtonLabel = 'Add or convert' } = props
   const [controlsHost, setControlsHost] = useState<HTMLElement | null>(null)
   const strip = useRef<HTMLDivElement>(null)
-  const { remove, dialog } = useNoteRemoval(props.onDeleteTab)
   // After every render, as the tabs' widths may have changed
   useEffect(() => {
     const element = strip.current!
@@ -64,7 +57,7 @@ export function NoteTabBar(props: NoteTabBarProps) {
               onSelect={() => props.onTabChange(tab.id)}
               onKeyDown={moveFocus}
               onRename={(name) => props.onRenameTab(tab.id, name)}
-              onRemove={() => remove(tab)}
+              onRemove={() => props.onDeleteTab(tab)}
             />
           ))}
         </div>
@@ -72,37 +65,8 @@ export function NoteTabBar(props: NoteTabBarProps) {
       </div>
       {showAddButton && <AddButton label={addButtonLabel} renderContent={props.renderAddPopoverContent} />}
       <div className="ml-auto flex shrink-0 items-center">{props.trailing}</div>
-      {dialog}
     </div>
   )
-}
-
-/**
- * Asks before a favourite note is deleted, which the doctor would miss in every later session, and before a published one:
- * the "x" looks as if it only closed the tab.
- */
-function useNoteRemoval(onDelete: NoteTabBarProps['onDeleteTab']) {
-  const { notes, removeNote } = useFavouriteNotes()
-  const [asked, setAsked] = useState<Omit<NoteRemovalDialogProps, 'onOpenChange'> | null>(null)
-  const remove = ({ id, label, wasPublished }: SessionTab) => {
-    const favourite = notes.find(({ document_id }) => document_id === id)
-    if (!favourite && !wasPublished) return void onDelete(id)
-    // The tabs may show another session by then
-    const confirm = async () => {
-      if ((await onDelete(id)) && favourite) await removeNote(id)
-    }
-    setAsked({
-      // A favourite has a name of its own
-      name: favourite?.document_name ?? label,
-      isFavourite: !!favourite,
-      isOpen: true,
-      onConfirm: () => void confirm(),
-    })
-  }
-  const dialog = asked && (
-    <NoteRemovalDialog {...asked} onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })} />
-  )
-  return { remove, dialog }
 }
 
 function markHiddenSides(strip: HTMLElement): void {

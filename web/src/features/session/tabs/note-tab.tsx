@@ -107,8 +107,7 @@ function TabControl({
         <button
           type="button"
           aria-label={label}
-          // Removing has no confirmation, and a double click would also hit the control of the tab that
-          // becomes active.
+          // A double click would also hit the control of the tab that becomes active
           onClick={singleClick(onClick)}
           className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:-outline-offset-2"
         >

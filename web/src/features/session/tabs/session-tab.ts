@@ -1,10 +1,4 @@
-import {
-  hasBeenPublished,
-  useAppStore,
-  type NamedOption,
-  type SessionContent,
-  type SessionDocument,
-} from '@/core/store'
+import { useAppStore, type NamedOption, type SessionContent, type SessionDocument } from '@/core/store'
 import { effectiveOutputTemplates, FIXED_SESSION_TABS } from '@/features/note'
 
 /**
@@ -15,8 +9,6 @@ export interface SessionTab {
   id: string
   label: string
   closable?: boolean
-  /** Also true for a note that was edited after it had been published. */
-  wasPublished?: boolean
   /** Shows a spinner and can't be selected. */
   loading?: boolean
 }
@@ -53,7 +45,6 @@ export function listTabs(
       id: note.document_id,
       label: note.document_name || 'Note',
       closable: true,
-      wasPublished: hasBeenPublished(note),
     })),
     ...pendingTabs,
     ...awaited.map(({ id, name }) => ({ id: `pending-processing-${id}`, label: name, loading: true })),

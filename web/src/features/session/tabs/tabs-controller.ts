@@ -263,9 +263,9 @@ export function createTabsController(sessionId: string) {
     })
   }
 
-  /** Drops a stream tab with its run, and returns the id of the note that it was writing. */
+  /** Drops a stream tab with its run, and returns the id of the note that it was writing or has written. */
   function handleDeleteStream(tabId: string): string | undefined {
-    const documentId = state().streamDocIds.get(tabId)
+    const documentId = state().streamDocIds.get(tabId) ?? getAgentRunSnapshot(tabId).state.document_id
     update(withoutStream(state(), tabId))
     cancelAgentRun(tabId)
     deleteStreamContent(tabId)
@@ -287,11 +287,8 @@ export function createTabsController(sessionId: string) {
     return note.document_id
   }
 
-  /** With `offerUndo`, the note is deleted once that resolves to false. Resolves to true if it was deleted. */
-  async function handleDeleteTab(
-    tabId: string,
-    offerUndo?: (name: string) => Promise<boolean>,
-  ): Promise<boolean> {
+  /** Resolves to true if the note was deleted. */
+  async function handleDeleteTab(tabId: string): Promise<boolean> {
     const documentId = isStreamTab(tabId) ? handleDeleteStream(tabId) : tabId
     if (documentId && beingDeleted.has(documentId)) return false
     if ([tabId, documentId].includes(state().activeTab)) {
@@ -302,15 +299,9 @@ export function createTabsController(sessionId: string) {
     // A run that is left behind would save the note again, and bring its tab back at the next visit.
     cancelDocumentRuns(documentId)
     const note = noteOf(documentId)
-    let isUndone = false
-    const isTakenBack = async () =>
-      (isUndone = Boolean(note && isFinishedNote(note) && (await offerUndo?.(note.document_name))))
-    const isDeleted = await once(beingDeleted, documentId, () =>
-      deleteNoteDocument(sessionId, documentId, isTakenBack),
-    )
-    if (isUndone) revealTab(documentId)
+    const isDeleted = await once(beingDeleted, documentId, () => deleteNoteDocument(sessionId, documentId))
     // The note may still be in the patient's record, and the doctor was told that it is deleted
-    else if (!isDeleted && note)
+    if (!isDeleted && note)
       tellDoctor({
         sessionId,
         text: `“${note.document_name}” could not be deleted. Please try again.`,

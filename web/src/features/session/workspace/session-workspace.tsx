@@ -1,15 +1,14 @@
 import { memo, useEffect, useState } from 'react'
-import { keepPageDuring } from '@/core/request'
 import { useSession } from '@/core/store'
 import { AskAiTabBarButton } from '@/features/askai'
 import { hasSuccessfulTranscript, registerWorkspace } from '@/features/note'
 import { useSessionPhaseFlags } from '@/features/recording/ui'
 import { AddNoteMenu, WorkspaceFooter } from '../on-demand'
 import { NoteTabBar } from '../tabs/note-tab-bar'
-import { offerUndo } from '../tabs/offer-undo'
 import { useSessionTabs } from '../tabs/use-session-tabs'
 import { SessionBodyPane } from './session-body-pane'
 import { useErrorAction } from './use-error-action'
+import { useNoteRemoval } from './use-note-removal'
 import { useFooterMode } from './tab-state'
 import { useSaveOnTabChange, type TabViews } from './use-save-on-tab-change'
 
@@ -26,6 +25,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
   const [needsFooter, setNeedsFooter] = useState(false)
   if (!needsFooter && footerMode !== 'none') setNeedsFooter(true)
 
+  const removal = useNoteRemoval(tabs, views)
   useSaveOnTabChange(tabs.store, views)
   useEffect(
     () => registerWorkspace(sessionId, { streamTemplate: streamAgUiRun, addBlankNote: handleAddNote }),
@@ -42,7 +42,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
           tabs.setActiveTab(tabId)
         }}
         onRenameTab={(tabId, name) => void tabs.handleRenameTab(tabId, name)}
-        onDeleteTab={(tabId) => keepPageDuring(() => tabs.handleDeleteTab(tabId, offerUndo))}
+        onDeleteTab={removal.removeTab}
         showAddButton={showAddButton}
         trailing={<AskAiTabBarButton sessionId={sessionId} />}
         renderAddPopoverContent={(close) => (
@@ -55,6 +55,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
         )}
       />
       <SessionBodyPane sessionId={sessionId} tabs={tabs} views={views} errorAction={errorAction} />
+      {removal.dialog}
       {needsFooter && <WorkspaceFooter sessionId={sessionId} mode={footerMode} tabs={tabs} views={views} />}
     </div>
   )
