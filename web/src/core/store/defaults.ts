@@ -38,6 +38,7 @@ export const defaultSessionUi = (): SessionUiState => ({
   context_summary_loading: false,
   patient_being_linked: null,
   is_patient_changing: false,
+  shared_to: null,
 })
 
 /** Initial values of the live recording state, which does not survive a reload. */

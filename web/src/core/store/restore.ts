@@ -63,13 +63,16 @@ function dropTransientState<T extends AppStoreState>(state: T): T {
 
 function afterReload(stored: SessionContent): SessionContent {
   const content = { ...defaultSessionContent(), ...stored }
-  const { selected_tab, last_note, selected_transcript_lang } = { ...defaultSessionUi(), ...content.ui }
+  const { selected_tab, last_note, selected_transcript_lang, shared_to } = {
+    ...defaultSessionUi(),
+    ...content.ui,
+  }
   const wasRecording = isRecordingEndable(content)
   return {
     ...content,
     ...(wasRecording || content.phase === 'processing' ? { phase: 'idle', ...initialRecordingState() } : {}),
     // The chunk-limit question no longer applies: the recording has stopped.
     error: wasRecording && content.phase === 'error' ? null : content.error,
-    ui: { ...defaultSessionUi(), selected_tab, last_note, selected_transcript_lang },
+    ui: { ...defaultSessionUi(), selected_tab, last_note, selected_transcript_lang, shared_to },
   }
 }

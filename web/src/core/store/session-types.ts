@@ -102,6 +102,8 @@ export interface SessionUiState {
   patient_being_linked: SessionPatient | null
   /** The session's patient is being linked, edited or removed. */
   is_patient_changing: boolean
+  /** The number that "Share" has sent to, and the patient with the number that was on file then. */
+  shared_to: { onFile: string; number: string } | null
   poll_status?: string
 }
 

@@ -47,6 +47,8 @@ const FORM_ID = 'whatsapp-send-form'
 const PHONE_ID = 'whatsapp-phone'
 const SENT_SHOWN_MS = 1500
 
+const nameOf = ({ name }: SharedNote) => name || 'Prescription'
+
 const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
 const LACKS_IMAGE = 'A letterhead image could not be loaded. Press "Send" again to send the note without it.'
@@ -68,7 +70,7 @@ async function sendNote(
   const patientOid = () => sessionOf(note.sessionId)?.patient_details?.oid
   const recipient = patientOid()
   try {
-    const pdf = await exportDocumentPdf(note.sessionId, note.documentId, note.name || 'Prescription')
+    const pdf = await exportDocumentPdf(note.sessionId, note.documentId, nameOf(note))
     if (!pdf) return 'Failed to generate PDF'
     // The PDF is for the new patient, and the number is not theirs
     if (patientOid() !== recipient) return OTHER_PATIENT
@@ -88,8 +90,11 @@ async function sendNote(
   }
 }
 
-/** The caption's details and the patient's number, which is empty until it is known to be current. */
-function useRecipient(sessionId: string): { details: CaptionDetails; number: string } {
+/**
+ * The caption's details and the number to send to, which is empty until the patient's is known to be current. A number that
+ * the doctor has sent to is offered for the rest of the visit, unless the patient or their number on file changes.
+ */
+function useRecipient(sessionId: string) {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
   // The doctor may have just corrected the number, and a slow network is still saving it
@@ -112,15 +117,20 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
   // If the front desk has removed the number, the session's copy is a stranger's.
   const number = withCountryCode(listed ?? patient ?? {})
   const isUnchecked = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
+  const onFile = `${oid || patient?.username} ${number}`
+  const sharedTo = useSession(sessionId, (session) => session?.ui.shared_to)
+  const current = sharedTo?.onFile === onFile ? sharedTo.number : number
   return {
     details: { patientName: (listed ?? patient)?.username, doctorName, sessionCreatedAt },
-    number: isChanging || !isPatientCurrent || isUnchecked ? '' : number,
+    number: isChanging || !isPatientCurrent || isUnchecked ? '' : current,
+    keepNumber: (number: string) =>
+      useAppStore.getState().setSessionV2Ui(sessionId, { shared_to: { onFile, number } }),
   }
 }
 
 /** Sends a note that is open in the session screen to the patient, as a PDF. Mount it to open it. */
 export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onClose: () => void }) {
-  const { details, number } = useRecipient(note.sessionId)
+  const { details, number, keepNumber } = useRecipient(note.sessionId)
   const [typed, setTyped] = useState<PhoneValue | null>(null)
   const [phase, setPhase] = useState<'editing' | 'sending' | 'sent'>('editing')
   const [mayLackImage, setMayLackImage] = useState(false)
@@ -133,6 +143,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     event.preventDefault()
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
+    keepNumber(toE164(phone))
     setPhase('sending')
     const id = `share-${note.documentId}`
     toast.dismiss(id)
@@ -182,11 +193,16 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
         }
       >
         <form id={FORM_ID} className="space-y-3" onSubmit={(event) => void send(event)}>
-          {details.patientName && (
-            <p className="text-ink-soft">
-              Patient: <span className="font-medium text-ink capitalize">{details.patientName}</span>
+          <div className="text-ink-soft">
+            {details.patientName && (
+              <p>
+                Patient: <span className="font-medium text-ink capitalize">{details.patientName}</span>
+              </p>
+            )}
+            <p>
+              Note: <span className="font-medium text-ink">{nameOf(note)}</span>
             </p>
-          )}
+          </div>
           {note.notice}
           {mayLackImage && <Notice tone="warning" title={LACKS_IMAGE} />}
           <WhatsAppPhoneInput value={phone} onChange={setTyped} disabled={phase !== 'editing'} />

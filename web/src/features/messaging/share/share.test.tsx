@@ -84,6 +84,22 @@ it('offers no number that the front desk has removed', async () => {
   await expect(screen.findByDisplayValue('9000000001', {}, { timeout: 300 })).rejects.toThrow()
 })
 
+it('offers a corrected number again, but not to another patient', async () => {
+  await openSession({ oid: '', mobile: '919000000001' })
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  await userEvent.clear(await screen.findByDisplayValue('9000000001'))
+  await userEvent.keyboard('9000000003')
+  await userEvent.click(await button('Send'))
+  await button('Sent!')
+  await userEvent.keyboard('{Escape}')
+  await userEvent.click(await button(/^19 of 20/))
+  await screen.findByDisplayValue('9000000003')
+  const patient_details = { oid: '', username: 'Uma', age: 40, biologicalSex: 'F', mobile: '919000000001' }
+  act(() => changeSession('s1', { patient_details }))
+  await screen.findByDisplayValue('9000000001')
+})
+
 it('offers no number while a correction of the patient is being saved', async () => {
   await openSession({ oid: '', mobile: '919000000001' })
   const setChanging = (is_patient_changing: boolean) =>
