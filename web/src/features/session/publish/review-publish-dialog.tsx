@@ -109,7 +109,11 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
         className="flex h-dvh flex-auto flex-col overflow-hidden p-0"
       >
         <dl className="grid grid-cols-3 gap-4 border-b px-5 pb-2">
-          <Fact label="Patient">{[patient?.username, ageAndSex].filter(Boolean).join(' ')}</Fact>
+          <Fact label="Patient">
+            {[patient?.username, ageAndSex].filter(Boolean).join(' ') || (
+              <span className="text-danger">No patient chosen</span>
+            )}
+          </Fact>
           <Fact label="Note type">{noteType}</Fact>
           <Fact label="Document type">
             {step === 'review' && !publishDocumentType ? (
