@@ -31,17 +31,12 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
-export const ENDS_WITH_PUNCTUATION = /[.,:;!?।]$/
-
 /**
  * Puts lines or list items on one line. They stay separate statements: "No vomiting, loose stools" would deny both, and
  * "Stop aspirin, insulin 10 units" stop both.
  */
-export const joinLines = (lines: readonly (string | undefined)[], separator = '; ') =>
-  lines.reduce<string>(
-    (text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : separator),
-    '',
-  )
+export const joinLines = (lines: readonly (string | undefined)[]) =>
+  lines.reduce<string>((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
 /** Text that was typed, pasted or generated, whose line breaks show on screen. */
 const onOneLine = (text: string | null | undefined) => joinLines((text ?? '').split('\n').map(normalise))
