@@ -5,6 +5,7 @@ import {
   followUpRemark,
   formatShortDate,
   isoFromInterval,
+  labInvestigationTableConfig,
   MEASURED_ON,
   parseIsoDate,
 } from '@/features/note/blocks'
@@ -23,24 +24,31 @@ const withText = (node: JSONContent, text: string): JSONContent => ({
 
 const dayOf = (text: unknown) => parseIsoDate(comparableDay(fieldText(text)))
 
-/** After half of the time, what was planned at the earlier visit is done at this one: patients may come some days early. */
-const isDueNow = (due: Date | undefined, plannedOn: Date | undefined) =>
-  Boolean(due && plannedOn && Number(due) + Number(plannedOn) < 2 * Date.now())
+/** Only a date that has passed is dropped. Today's was for this visit. */
+const hasPassed = (day: Date | undefined) => day !== undefined && startOfDay(day) <= startOfDay()
+
+/** "In 3 days" of "In 3 days, fasting". */
+const withoutRemark = (interval: string) => interval.replace(/,.*/s, '')
 
 /** Of a pregnancy, such as for a scan at "28 weeks". */
 const GESTATION = /^\d\d ?w/i
 
 /**
- * The day of a test, unless it has passed. "In 3 months" counts from the earlier visit: with each monthly copy, the test
- * would be put off again.
+ * The day of a test. Until it has come, "In 3 months" counts from the earlier visit: with each monthly copy, the test would
+ * be put off again.
  */
-function dueText(text: unknown, countedOn: string): string {
+function dueText(value: unknown, countedOn: string): string {
+  const text = fieldText(value)
   const day = dayOf(text)
-  if (day) return day < startOfDay() ? '' : fieldText(text)
-  const from = dayOf(countedOn)
-  const due = from && parseIsoDate(isoFromInterval('', fieldText(text), from))
-  if (!due || GESTATION.test(fieldText(text)) || isDueNow(due, from)) return fieldText(text)
-  return [dayMonthYear(due), followUpRemark(fieldText(text))].filter(Boolean).join(', ')
+  if (day) return hasPassed(day) ? '' : text
+  const from = GESTATION.test(text) ? undefined : dayOf(countedOn)
+  const due = from && parseIsoDate(isoFromInterval('', withoutRemark(text), from))
+  return !due || hasPassed(due) ? text : [dayMonthYear(due), followUpRemark(text)].filter(Boolean).join(', ')
+}
+
+const withDueDays = (row: JSONContent, change: (text: unknown) => string) => {
+  const due = labInvestigationTableConfig.columns.filter(({ meaning }) => meaning === 'due')
+  return withAttrs(row, Object.fromEntries(due.map(({ key }) => [key, change(row.attrs?.[key])])))
 }
 
 const TIMED = /^(since|onset|duration)\b/i
@@ -80,8 +88,7 @@ const laterRules = (day: string): Rules => ({
   medicationRow(row) {
     // The clinic's system may give the last day of a course: "until 05 Mar 2026"
     const lastDay = dayOf(fieldText(row.attrs?.duration).replace(/^until /i, ''))
-    const isOver = lastDay !== undefined && lastDay <= startOfDay()
-    return withAttrs(row, { raw_name: '', ...(isOver && { duration: '' }) })
+    return withAttrs(row, { raw_name: '', ...(hasPassed(lastDay) && { duration: '' }) })
   },
   referralRow: withoutHeardName,
   // No one may take vitals and lab results for today's
@@ -92,11 +99,7 @@ const laterRules = (day: string): Rules => ({
     return withAttrs(row, { notes: [notes, day].filter(Boolean).join('; ') })
   },
   labResultTable: (table) => (day ? withResultDates(table, day) : table),
-  labInvestigationRow: (row) =>
-    withAttrs(row, {
-      test_on: dueText(row.attrs?.test_on, day),
-      repeat_on: dueText(row.attrs?.repeat_on, day),
-    }),
+  labInvestigationRow: (row) => withDueDays(row, (text) => dueText(text, day)),
   procedureRow(row) {
     const timing = fieldText(row.attrs?.timing)
     return RELATIVE.test(timing) ? withAttrs(row, { timing: withItsDay(timing, day) }) : row
@@ -112,10 +115,9 @@ const laterRules = (day: string): Rules => ({
     const [date, interval] = childrenOf(row)
     if (!row.attrs?.isoDate || !date || !interval) return row
     const remark = withText(interval, followUpRemark(textOf(interval)))
-    const isoDate = fieldText(row.attrs.isoDate)
-    return isoDate > localDayText(new Date()) && !isDueNow(parseIsoDate(isoDate), dayOf(day))
-      ? { ...row, content: [date, remark] }
-      : { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
+    return hasPassed(parseIsoDate(fieldText(row.attrs.isoDate)))
+      ? { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
+      : { ...row, content: [date, remark] }
   },
 })
 
@@ -154,15 +156,13 @@ function recountedFollowUp(row: JSONContent): JSONContent {
   const [date, interval] = childrenOf(row)
   const earlier = fieldText(row.attrs?.isoDate)
   if (!date || !interval || !earlier) return row
-  const isoDate = isoFromInterval(earlier, textOf(interval))
+  const isoDate = isoFromInterval(earlier, withoutRemark(textOf(interval)))
   const day = parseIsoDate(isoDate)
   return {
     ...withAttrs(row, { isoDate }),
     content: [withText(date, day ? formatShortDate(day) : ''), interval],
   }
 }
-
-const withoutDate = (text: unknown) => (dayOf(text) ? '' : fieldText(text))
 
 /** Adapts a note that may be another patient's. Of vitals and lab results it keeps what a blank form would say. */
 export const forAnyPatient = (note: JSONContent): JSONContent =>
@@ -174,11 +174,7 @@ export const forAnyPatient = (note: JSONContent): JSONContent =>
       labResultRow: (row) => withAttrs(row, noReading),
       // "Consent taken" was ticked for the other patient
       taskItem: (item) => withAttrs(item, { checked: false }),
-      labInvestigationRow: (row) =>
-        withAttrs(row, {
-          test_on: withoutDate(row.attrs?.test_on),
-          repeat_on: withoutDate(row.attrs?.repeat_on),
-        }),
+      labInvestigationRow: (row) => withDueDays(row, (text) => (dayOf(text) ? '' : fieldText(text))),
     },
     note,
   )

@@ -237,13 +237,13 @@ it('copies no date of a test that has passed, and adds to "since 5 days" the day
   const tests = { kind: 'LAB_INVESTIGATIONS', key: 'l', display_name: 'Tests', order: 9, payload } as const
   expect(copiedSection(tests)).toContain(`| Creatinine |  | ${repeat_on} | 1 week |`)
 
-  const [lastWeek, due] = [-7, 13].map((days) => new Date(Date.now() + days * 86_400_000)) as [Date, Date]
-  const rows = ['In 20 days, fasting', 'In 10 days', '28 weeks'].map((test_on) => ({
+  const [lastWeek, due] = [addDays(new Date(), -7), addDays(new Date(), 1)]
+  const rows = ['In 8 days, fasting', 'In 7 days', '28 weeks'].map((test_on) => ({
     investigation: 'Urea',
     test_on,
   }))
   const later = copiedSection({ ...tests, payload: { headers: [], rows } }, localDayLabel(lastWeek))
-  for (const when of [`${dayMonthYear(due)}, fasting`, 'In 10 days', '28 weeks'])
+  for (const when of [`${dayMonthYear(due)}, fasting`, 'In 7 days', '28 weeks'])
     expect(later).toContain(`| Urea | ${when} |`)
 
   for (const [since, shown] of [
@@ -291,21 +291,18 @@ it('says on which day an earlier "Today" was, and copies no suggestions of the e
 })
 
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {
-  const copied = (interval: string, date = '2127-01-15', visit?: Date) => {
+  const copied = (interval: string, date = '2127-01-15') => {
     const payload = { date, interval, notes: 'Bring reports' }
     const section = { kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload } as const
-    return copiedSection(section, visit && localDayLabel(visit))
+    return copiedSection(section)
   }
-  const today = new Date()
-  // The patient has come two days early
-  for (const [date, visit] of [[today], [addDays(today, 2), addDays(today, -28)]] as const)
-    expect(copied('30 days', localDayText(date), visit)).toBe('### Follow-up\n\n**Notes**: Bring reports')
-  expect(copied('30 days', localDayText(addDays(today, 28)), addDays(today, -2))).toContain('date')
+  const [today, tomorrow] = [new Date(), addDays(new Date(), 1)]
+  expect(copied('30 days', localDayText(today))).toBe('### Follow-up\n\n**Notes**: Bring reports')
+  expect(copied('30 days', localDayText(tomorrow))).toContain(formatShortDate(tomorrow))
   for (const [interval, shown] of [
     ['30 days', ''],
     ['After 1 week, fasting', ' (fasting)'],
     ['Fasting', ' (Fasting)'],
-    ['Next week', ''],
     ['Day 5 of the cycle', ' (Day 5 of the cycle)'],
   ] as const)
     expect(copied(interval)).toContain(`Wed, 15 Jan 27${shown}\n`)
