@@ -21,7 +21,7 @@ export interface Entry {
   subject: string
   /** What it says besides the name, such as "status:yes". */
   details: string[]
-  /** Whether it says that something was stopped, absent or denied. */
+  /** What was stopped, absent or denied is only copied where the note doesn't mention the thing at all. */
   isDenied: boolean
 }
 

@@ -29,7 +29,7 @@ export interface RowChanges {
   differing: string[]
 }
 
-/** `copied` collects the rows of one copy, since the note counts as it was before. */
+/** The note counts as it was before the copy: `copied` collects the rows that it has got since. */
 export function mergeCopiedRows(target: JSONContent, incoming: JSONContent, copied: Set<JSONContent>) {
   const kind = cellText(target.attrs?.categoryKey ?? target.type)
   const own = childrenOf(target)
@@ -49,6 +49,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent, copi
       !OF_ONE_VISIT.test(kind) && same.every((one) => one.details.length === 0 && saysAllOf(entry, one))
     // An allergy that differs is added, never left out
     const isAllergy = kind.endsWith('allergy') && !entry.isDenied
+    // Else a copied entry that the note has already is left out, and named if it differs
     if (isKnown || !(same.length === 0 || canFill || isAllergy)) {
       changes.skipped++
       if (!isKnown) changes.differing.push(shownName(entry.row))
