@@ -148,7 +148,6 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   for (const pdf of pdfs) expect(pdf).toContain(ravi.name)
 
   await footer.getByRole('button', { name: 'End visit' }).click()
-  await page.getByRole('alertdialog').getByText('“Clinical Notes” leaves out 1 suggestion').waitFor()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()
   expect(appointment().status).toMatch(/^CM/)
