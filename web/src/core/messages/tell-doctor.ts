@@ -13,8 +13,8 @@ export interface Message {
   /** The doctor has to do something about it. */
   needsDoctor?: boolean
   action?: { label: string; onClick: () => void }
-  /** Speech or text is being lost. */
-  isLosing?: boolean
+  /** Speech or text is being lost. "in a call": only if another program uses the microphone, which the host knows. */
+  isLosing?: boolean | 'in a call'
   /** Removes the message as soon as it is true; checked at every change of the store. */
   isOver?: () => boolean
   /** Replaces an earlier message with the same id. */
@@ -28,7 +28,8 @@ export interface Message {
  */
 export function tellDoctor(message: Message): void {
   const { text, details, sessionId, kind = 'error', action, isLosing = false, isOver } = message
-  const { id = crypto.randomUUID(), needsDoctor = isLosing || action !== undefined } = message
+  if (isOver?.()) return
+  const { id = crypto.randomUUID(), needsDoctor = isLosing === true || action !== undefined } = message
   const stopNotifying = isLosing ? notifyWhileUnused(message) : () => {}
   toast.show(kind, sessionId ? withPatient(sessionId, text, needsDoctor) : text, {
     id,
@@ -68,14 +69,14 @@ const REPEAT_AFTER_MS = 120_000
 const MAX_REPEATS = 3
 
 /** Shows a notification as soon as nobody uses the window, and repeats it. The returned function ends this. */
-function notifyWhileUnused({ text, details = '' }: Message): () => void {
+function notifyWhileUnused({ text, details = '', isLosing }: Message): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let shown = 0
   const check = () => {
     if (isUsed()) timer = setTimeout(check, USED_WITHIN_MS)
     else {
       getPlatform()
-        .notifier.show(text, { body: details })
+        .notifier.show(text, { body: details, onlyInCall: isLosing === 'in a call' })
         .catch((error: unknown) => console.error('The notification could not be shown:', error))
       if (shown++ < MAX_REPEATS) timer = setTimeout(check, REPEAT_AFTER_MS)
     }

@@ -1,9 +1,10 @@
 import { Check, Send } from 'lucide-react'
 import { useEffect, useState, type ReactNode, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
+import { tellDoctor } from '@/core/messages'
 import { getPlatform } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
-import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
+import { sessionOf, useAppStore, useSession } from '@/core/store'
 import {
   Button,
   Dialog,
@@ -70,6 +71,7 @@ async function sendNote(
   const patientOid = () => sessionOf(note.sessionId)?.patient_details?.oid
   const recipient = patientOid()
   try {
+    if ((await whatsapp.getStatus()).status !== 'connected') return 'WhatsApp is not connected'
     const pdf = await exportDocumentPdf(note.sessionId, note.documentId, nameOf(note))
     if (!pdf) return 'Failed to generate PDF'
     // The PDF is for the new patient, and the number is not theirs
@@ -152,10 +154,9 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (problem === OTHER_PATIENT) setTyped(null)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     const { sessionId } = note
-    if (!problem) return toast.success(namePatientIfElsewhere(sessionId, 'Prescription sent via WhatsApp'))
+    if (!problem) return tellDoctor({ sessionId, kind: 'success', text: 'Prescription sent via WhatsApp' })
     // The doctor may start the next visit from another program, which closes this dialog
-    const isAway = !document.hasFocus()
-    toast.error(namePatientIfElsewhere(sessionId, problem, isAway), { id, untilDismissed: isAway })
+    tellDoctor({ sessionId, text: problem, needsDoctor: !document.hasFocus(), id })
     // Disabling the controls dropped the focus.
     focusNumber()
   }

@@ -1,9 +1,9 @@
 /** Tells the doctor that a crash has cut a recording off. They would otherwise go on speaking to nobody. */
+import { tellDoctor, type Message } from '@/core/messages'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { sessionOf } from '@/core/store'
 import { formatDuration } from '../format-duration'
-import { alertDoctor } from './alert-doctor'
 import { whenNotRecorded } from './live-recordings'
 import { pendingCancels } from './pending-cancels'
 import { clearRecordingNote, readRecordingNote, type RecordingNote } from './recording-note'
@@ -55,22 +55,21 @@ export async function reportCutOffRecording(): Promise<void> {
   await whenNotRecorded(sessionId, async () => {
     if ((await readRecordingNote())?.sessionId !== sessionId) return
     if (hasAudio !== null) clearRecordingNote()
-    alertDoctor({ id: 'cut-off-recording', ...describe({ ...cutOff, hasAudio }) })
+    tellDoctor({ id: 'cut-off-recording', sessionId, isLosing: true, ...describe({ ...cutOff, hasAudio }) })
     if (hasAudio === false) await makeStartable(sessionId)
   })
 }
 
-function describe({ safeSeconds, hasAudio }: CutOffRecording): { title: string; description: string } {
-  const title = 'The last recording was cut off'
+function describe({ safeSeconds, hasAudio }: CutOffRecording): Pick<Message, 'text' | 'details'> {
+  const text = 'The last recording was cut off'
   const reason = 'The program stopped unexpectedly'
   const next = 'start a new session to go on recording.'
-  if (hasAudio === false)
-    return { title, description: `${reason} before anything was saved. Start it again.` }
-  if (hasAudio === null) return { title, description: `${reason}. At most the beginning was saved: ${next}` }
-  if (!safeSeconds) return { title, description: `${reason}. Only the beginning was saved: ${next}` }
+  if (hasAudio === false) return { text, details: `${reason} before anything was saved. Start it again.` }
+  if (hasAudio === null) return { text, details: `${reason}. At most the beginning was saved: ${next}` }
+  if (!safeSeconds) return { text, details: `${reason}. Only the beginning was saved: ${next}` }
   return {
-    title: `${title} at ${formatDuration(safeSeconds)}`,
-    description: `${reason}. Nothing after that was saved: ${next}`,
+    text: `${text} at ${formatDuration(safeSeconds)}`,
+    details: `${reason}. Nothing after that was saved: ${next}`,
   }
 }
 

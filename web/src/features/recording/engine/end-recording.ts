@@ -1,19 +1,11 @@
 import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import {
-  changeSession,
-  isOnlyAnotherSessionOnScreen,
-  recordingSessionId,
-  sessionOf,
-  useAppStore,
-  type SessionContent,
-} from '@/core/store'
+import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { alertDoctor } from './alert-doctor'
 import { completeAppointmentOf, getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { setSessionError } from './session-error'
-import { finishRecording } from './finish-recording'
+import { finishRecording, tellOfUnsentAudio } from './finish-recording'
 import { releaseRecording } from './live-recordings'
 import { expectLastAudio } from './local-audio-store'
 import { isRecordingEndable } from './recording-phase'
@@ -65,7 +57,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
     changeSession(session_id, { phase: 'processing', error: null })
     reportSummary(metrics)
     if (await sendAndEnd(metrics)) await waitForNotes(metrics, appointmentId)
-    else reportUnsent(session_id)
+    else tellOfUnsentAudio(session_id)
   } catch (error) {
     reportFailure(metrics, error)
   } finally {
@@ -121,27 +113,6 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
     return false
   }
   return true
-}
-
-/**
- * A doctor who is with the next patient would wait for these notes in vain. The queue's cards only start the next
- * recording once this one has failed, so the session's own message may be left unread.
- */
-export function reportUnsent(sessionId: string): void {
-  const isOver = () => sessionOf(sessionId)?.phase !== 'error'
-  const reportIfElsewhere = () => {
-    if (!isOver() && !isOnlyAnotherSessionOnScreen(sessionId)) return
-    unsubscribe()
-    if (isOver()) return
-    alertDoctor({
-      id: `unsent-${sessionId}`,
-      title: 'An earlier recording could not be uploaded',
-      description: 'Your recording is safe. Open it under "Sessions" to try again.',
-      isOver,
-    })
-  }
-  const unsubscribe = useAppStore.subscribe(reportIfElsewhere)
-  reportIfElsewhere()
 }
 
 async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): Promise<void> {

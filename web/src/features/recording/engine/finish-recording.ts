@@ -1,6 +1,6 @@
+import { tellDoctor } from '@/core/messages'
 import { sessionOf } from '@/core/store'
 import { keepSignedInDuring, withAuthRetry } from '@/core/request'
-import { alertDoctor } from './alert-doctor'
 import { setSessionError } from './session-error'
 import { whenNotRecorded } from './live-recordings'
 import { scribeService } from './scribe-service'
@@ -72,10 +72,23 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
 function warnOfMissingEnd(sessionId: string, received: number): void {
   const chunks = sessionOf(sessionId)?.uploaded_chunks ?? []
   if (Math.max(0, ...chunks.map((fileName) => parseInt(fileName, 10))) <= received) return
-  alertDoctor({
+  tellDoctor({
     id: 'missing-end',
-    title: 'The end of the recording is missing',
-    description:
-      'It was not uploaded, and this computer has no copy of it. Please check the end of the notes.',
+    sessionId,
+    needsDoctor: true,
+    text: 'The end of the recording is missing',
+    details: 'It was not uploaded, and this computer has no copy of it. Please check the end of the notes.',
+  })
+}
+
+/** The queue's cards may have started the next recording by now, whose page doesn't show this session's error. */
+export function tellOfUnsentAudio(sessionId: string): void {
+  tellDoctor({
+    id: `unsent-${sessionId}`,
+    sessionId,
+    needsDoctor: true,
+    text: 'The recording could not be uploaded',
+    details: 'It is safe on this computer. Open it under "Sessions" to try again.',
+    isOver: () => sessionOf(sessionId)?.phase !== 'error',
   })
 }

@@ -1,21 +1,19 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
+import { tellDoctor } from '@/core/messages'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
-  namePatientIfElsewhere,
   recordingSessionId,
   sessionOf,
   useAppStore,
   type SessionContent,
   type SessionError,
 } from '@/core/store'
-import { toast } from '@/core/ui'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
-import { reportUnsent } from './end-recording'
 import { hasSendingFailed, setSessionError } from './session-error'
-import { finishRecording } from './finish-recording'
+import { finishRecording, tellOfUnsentAudio } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
 import { downloadLocalAudio } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
@@ -109,7 +107,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
 
   changeSession(sessionId, { phase: 'processing', error: null })
   if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId, session.error)))
-    return reportUnsent(sessionId)
+    return tellOfUnsentAudio(sessionId)
   await pollForNotes(sessionId)
 })
 
@@ -130,32 +128,23 @@ async function endIfNeeded(sessionId: string, failure: SessionError | null): Pro
     return false
   }
   if (details.user_status === 'cancelled') {
-    if (failure?.failed_files?.length) reportDiscardedElsewhere(sessionId)
+    if (failure?.failed_files?.length) tellOfRefusedAudio(sessionId)
     forget(sessionId)
     return false
   }
   if (isNotEnded(details.user_status)) return finishRecording(sessionId)
-  if (failure?.failed_files?.length) reportLeftOut(sessionId)
+  if (failure?.failed_files?.length) tellOfRefusedAudio(sessionId)
   return true
 }
 
-/** While this computer had no network, the doctor may have recorded the same patient on another one. */
-function reportLeftOut(sessionId: string): void {
-  toast.warning(namePatientIfElsewhere(sessionId, 'A recording is missing in the notes', true), {
-    id: `left-out-${sessionId}`,
-    description:
-      'Another computer ended the session before this one could send its audio. Open the session here to download the recording.',
-    untilDismissed: true,
-  })
-}
-
-/** There, the session still seemed to wait for its recording, so that only a false start was meant. */
-function reportDiscardedElsewhere(sessionId: string): void {
-  toast.warning(namePatientIfElsewhere(sessionId, 'A recording could not be sent', true), {
-    id: `left-out-${sessionId}`,
-    description: 'Another computer discarded the session before this one could send its audio.',
+/** While this computer had no network, another one ended or discarded the session. */
+function tellOfRefusedAudio(sessionId: string): void {
+  tellDoctor({
+    id: `refused-${sessionId}`,
+    sessionId,
+    text: 'A recording could not be sent',
+    details: 'Another computer ended the session before this one could send its audio.',
     action: { label: 'Download recording', onClick: () => void downloadLocalAudio(sessionId) },
-    untilDismissed: true,
   })
 }
 

@@ -1,6 +1,6 @@
+import { tellDoctor } from '@/core/messages'
 import { sessionOf } from '@/core/store'
 import { toast } from '@/core/ui'
-import { alertDoctor } from './alert-doctor'
 import { isRecordingEndable } from './recording-phase'
 
 const ALERT = 'microphone-lost'
@@ -17,15 +17,19 @@ export function reportMicrophone(sessionId: string, isConnected: boolean): void 
   if (isConnected) {
     toast.dismiss(ALERT)
     const isRecording = sessionOf(sessionId)?.phase === 'recording'
-    toast.success(
-      `The microphone is back. ${isRecording ? 'You are being recorded again.' : 'The recording is still paused.'}`,
-    )
+    tellDoctor({
+      sessionId,
+      kind: 'success',
+      text: `The microphone is back. ${isRecording ? 'You are being recorded again.' : 'The recording is still paused.'}`,
+    })
     return
   }
-  alertDoctor({
+  tellDoctor({
     id: ALERT,
-    title: 'No microphone: you are not being recorded',
-    description:
+    sessionId,
+    isLosing: true,
+    text: 'No microphone, so you are not being recorded',
+    details:
       'Connect a microphone, or allow its use in the system settings. The recording then goes on by itself.',
     isOver: () => !isRecordingEndable(sessionOf(sessionId)),
   })

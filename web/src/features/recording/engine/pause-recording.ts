@@ -1,12 +1,7 @@
-import {
-  changeSession,
-  isOnlyAnotherSessionOnScreen,
-  namePatientIfElsewhere,
-  recordingSessionId,
-} from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { changeSession, isOnlyAnotherSessionOnScreen, recordingSessionId } from '@/core/store'
 import { AnalyticsEventType } from '@/core/enums'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
 import { hasLostMicrophone, reportMicrophone } from './microphone-loss'
 import { endSilence } from './recording-events'
@@ -41,7 +36,7 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   if (result.ok) {
     // With another patient's notes on screen, "Resume" in the tray would seem to record that patient
     if (action === 'resume' && isOnlyAnotherSessionOnScreen(session_id))
-      toast.info(namePatientIfElsewhere(session_id, 'The recording goes on.'))
+      tellDoctor({ sessionId: session_id, kind: 'info', text: 'The recording goes on.' })
     return
   }
   console.error(`${action}Recording failed:`, result.message)

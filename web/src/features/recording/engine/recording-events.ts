@@ -1,7 +1,7 @@
+import { tellDoctor } from '@/core/messages'
 import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
-import { alertDoctor } from './alert-doctor'
 import { audioLevel } from './audio-level'
 import { hasLostMicrophone, reportMicrophone } from './microphone-loss'
 import { scribeService } from './scribe-service'
@@ -13,8 +13,6 @@ type UploadEvent = CallbackPayloads['onUploadEvent']
 const SHOWN_LEVELS = 35
 /** One comes every 10 s. They are counted, because the computer's clock may jump. */
 const SILENCE_WARNINGS = 30
-/** Two minutes. */
-const MICROPHONE_REMINDER = 12
 
 let followers = 0
 /** Silence in the current recording. Reset by speech, by a resume and by the automatic pause. */
@@ -110,30 +108,22 @@ function warnOfSilence(sessionId: string): void {
     silenceWarnings = 0
     return
   }
-  if (hasLostMicrophone(sessionId)) {
-    // A notification is only shown for seconds, and the doctor may have been looking at the patient
-    silenceWarnings = (silenceWarnings + 1) % MICROPHONE_REMINDER
-    if (silenceWarnings === 0) reportMicrophone(sessionId, false)
-    return
-  }
   const { setWarningInfo, clearWarningInfo } = useAppStore.getState()
   if (++silenceWarnings < SILENCE_WARNINGS) {
-    setWarningInfo({
-      screen: 'recording',
-      message: "Your voice isn't audible. Please speak a little louder.",
-    })
+    const message = "Your voice isn't audible. Please speak a little louder."
+    if (!hasLostMicrophone(sessionId)) setWarningInfo({ screen: 'recording', message })
     return
   }
   silenceWarnings = 0
   clearWarningInfo()
   changeSession(sessionId, { phase: 'paused' })
   scribeService.pauseRecording()
-  alertDoctor({
+  tellDoctor({
     id: 'silence-pause',
-    title: 'The recording was paused',
-    description: 'Nobody had spoken for five minutes. Press "Resume" to go on recording.',
+    sessionId,
+    isLosing: true,
+    text: 'The recording was paused',
+    details: 'Nobody was heard for five minutes. Press "Resume" to go on recording.',
     isOver: () => sessionOf(sessionId)?.phase !== 'paused',
-    // The doctor may have left the computer until a late patient joins the call, which covers this window
-    isRepeated: true,
   })
 }

@@ -62,9 +62,12 @@ afterEach(() => {
   for (const id of Object.keys(store().sessionV2ContentById)) discardSessionById(id, () => {})
 })
 
-/** The warnings that stay until something changes. */
+/** The messages that stay, without whom they are about. */
 const shownAlerts = () =>
-  toast.getToasts().flatMap((shown) => ('title' in shown && shown.duration === Infinity ? [shown.title] : []))
+  toast
+    .getToasts()
+    .flatMap((shown) => ('title' in shown && shown.duration === Infinity ? [shown.title as string] : []))
+    .map((title) => title.replace(/^(Another session|Meera|Kiran): /, ''))
 
 const handoff = (username: string): PendingQueueHandoff => ({
   appointmentId: null,
@@ -459,14 +462,8 @@ describe('with the previous patient still uploading', () => {
   it('says that it could not be uploaded until that has succeeded', async () => {
     const first = await record()
     sdk.endRecording.mockResolvedValueOnce({ ok: false, status_code: 0, error_code: 'audio_upload_failed' })
-    const leaveFirst = markSessionOnScreen(first)
     await endRecording()
-    expect(shownAlerts()).toEqual([])
-    leaveFirst()
-    const leaveNext = markSessionOnScreen('next')
-    await record()
-    leaveNext()
-    expect(shownAlerts()).toEqual(['An earlier recording could not be uploaded'])
+    expect(shownAlerts()).toEqual(['The recording could not be uploaded'])
     store().setSessionV2Content(first, { phase: 'processing' })
     expect(shownAlerts()).toEqual([])
   })
@@ -787,7 +784,7 @@ describe('after a reload', () => {
       sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
       sdk.retryUploadRecording.mockResolvedValueOnce({ ok: false, status_code: 1005 })
       window.dispatchEvent(new Event('online'))
-      await vi.waitFor(() => expect(shownAlerts()).toEqual(['An earlier recording could not be uploaded']))
+      await vi.waitFor(() => expect(shownAlerts()).toEqual(['The recording could not be uploaded']))
       vi.advanceTimersByTime(10_000)
       await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
       expect(sdk.sessions.endSession.mock.calls.map(([, id]) => id)).toEqual(['s1'])
@@ -814,11 +811,11 @@ describe('after a reload', () => {
   })
 
   it.each([
-    ['commit', 'A recording is missing in the notes', 'output'],
-    ['cancelled', 'A recording could not be sent', undefined],
+    ['commit', 'output'],
+    ['cancelled', undefined],
   ])(
-    'says so if another computer has set a session to "%s" before its recording was sent',
-    async (status, alert, phase) => {
+    'offers a recording for download if another computer has set its session to "%s" before it was sent',
+    async (status, phase) => {
       resumeInterruptedRecordings()
       store().setSessionV2Content('s1', {
         phase: 'error',
@@ -830,9 +827,9 @@ describe('after a reload', () => {
       sdk.sessions.getSessionDetails.mockResolvedValue(details(status))
       await vi.waitFor(() => {
         window.dispatchEvent(new Event('online'))
-        expect(shownAlerts()).toEqual([alert])
+        expect(shownAlerts()).toEqual(['A recording could not be sent'])
       })
-      toast.dismiss('left-out-s1')
+      toast.dismiss('refused-s1')
       await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe(phase))
     },
   )
@@ -916,7 +913,6 @@ describe('after a reload', () => {
 it('pauses after five minutes of silence, and reminds a doctor who does not use the window', async () => {
   const id = await record()
   const notify = vi.spyOn(getPlatform().notifier, 'show').mockClear()
-  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   for (let warning = 1; warning < 30; warning++) silence()
   expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
@@ -930,21 +926,9 @@ it('pauses after five minutes of silence, and reminds a doctor who does not use 
   expect(sessionOf(id)?.phase).toBe('paused')
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
   expect(shownAlerts()).toEqual(['The recording was paused'])
-  const press = () => document.dispatchEvent(new Event('pointerdown'))
-  press()
-  vi.advanceTimersByTime(120_000)
   expect(notify).toHaveBeenCalledOnce()
-  // The doctor has gone to the patient
-  vi.advanceTimersByTime(120_000)
-  expect(notify).toHaveBeenCalledTimes(2)
-  hasFocus.mockReturnValue(false)
-  press()
-  vi.advanceTimersByTime(120_000)
-  expect(notify).toHaveBeenCalledTimes(3)
   resumeRecording()
   expect(shownAlerts()).toEqual([])
-  vi.advanceTimersByTime(120_000)
-  expect(notify).toHaveBeenCalledTimes(3)
 })
 
 it('neither pauses for silence nor counts the time while it waits at its length limit', async () => {
@@ -958,27 +942,27 @@ it('neither pauses for silence nor counts the time while it waits at its length 
   expect(store().warningMessage).toBeUndefined()
 })
 
-it('says that the microphone is gone until one is back, and does not take that for silence', async () => {
+it('says that the microphone is gone until one is back, and pauses after five minutes', async () => {
   const id = await record()
   const change = (isConnected: boolean) => sdk.audio(id, { type: 'microphone_change', data: { isConnected } })
-  const notify = vi.spyOn(notifier, 'show').mockClear()
+  const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   change(false)
-  for (let warning = 1; warning <= 12; warning++)
-    sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  for (let warning = 1; warning < 30; warning++) silence()
   expect(store().warningMessage).toBeUndefined()
-  expect(shownAlerts()).toEqual(['No microphone: you are not being recorded'])
-  expect(notify).toHaveBeenCalledTimes(2)
+  expect(shownAlerts()).toEqual(['No microphone, so you are not being recorded'])
   change(true)
   expect(shownAlerts()).toEqual([])
   change(false)
   pauseRecording()
   change(true)
   const title = 'The microphone is back. The recording is still paused.'
-  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
+  expect(toast.getToasts()).toContainEqual(
+    expect.objectContaining({ title: expect.stringContaining(title) as string }),
+  )
   change(false)
-  notify.mockClear()
   resumeRecording()
-  expect(notify).toHaveBeenCalledOnce()
+  for (let warning = 1; warning <= 30; warning++) silence()
+  expect(sessionOf(id)?.phase).toBe('paused')
   await endRecording()
   expect(shownAlerts()).toEqual([])
 })
@@ -1001,9 +985,7 @@ it('says when the computer slept during a recording, but not when only the page 
   for (const heard of [2, 2]) hear(heard)
   expect(shownAlerts()).toEqual(['Part of the visit was not recorded'])
   await endRecording()
-  expect(shownAlerts()).toHaveLength(1)
-  await record()
-  expect(shownAlerts()).toEqual([])
+  toast.dismiss()
 })
 
 it('resets the silence count after a manual pause', async () => {

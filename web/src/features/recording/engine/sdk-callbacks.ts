@@ -1,10 +1,10 @@
 import { currentAccessToken } from '@/core/access-token'
+import { tellDoctor } from '@/core/messages'
 import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
-import { alertDoctor } from './alert-doctor'
 
 /** Gets a fresh token for the client through the page's shared refresh. Empty on failure. */
 export async function answerTokenRequest(): Promise<string> {
@@ -40,12 +40,13 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       error: { code: 'chunk_limit_reached', message: '' },
     })
     // Audio is dropped until the doctor decides, and the question is not shown on every tab or page.
-    alertDoctor({
+    tellDoctor({
       id: 'chunk-limit',
-      title: 'This recording has reached its length limit.',
-      description: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
+      sessionId: recording,
+      isLosing: true,
+      text: 'This recording has reached its length limit.',
+      details: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
       isOver: () => sessionOf(recording)?.error?.code !== 'chunk_limit_reached',
-      isRepeated: true,
     })
   } else if (error.code === 'chunk_length_exceeded') {
     telemetry.log({ name: 'chunk_length_exceeded', properties })

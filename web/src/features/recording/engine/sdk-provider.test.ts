@@ -109,7 +109,7 @@ describe('recording errors', () => {
     page.state().setRecordingSessionId('now')
     page.fail('chunk_limit_reached', 'now')
     page.state().setSessionV2Content('now', { session_duration: 9000 })
-    expect(toast.getToasts()).toMatchObject([{ type: 'warning', duration: Infinity }])
+    expect(toast.getToasts()).toMatchObject([{ type: 'error', duration: Infinity }])
     page.state().setSessionV2Content('now', { phase: 'recording', error: null })
     expect(toast.getToasts()).toEqual([])
   })

@@ -1,10 +1,9 @@
 import { errorText } from '@common/error-text.ts'
+import { tellDoctor } from '@/core/messages'
 import { getPlatform } from '@/core/platform'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
-import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
-import { alertDoctor, notify } from './alert-doctor'
 import { chosenMicrophone } from './chosen-microphone'
 import { reportMicrophone } from './microphone-loss'
 import { isRecordingEndable } from './recording-phase'
@@ -23,17 +22,15 @@ const IN_A_CALL =
   'The patient is not recorded while you wear a headset. Let the call play through the loudspeaker.'
 
 export function warnMicrophoneOnly(sessionId: string): void {
-  if (!sessionOf(sessionId)?.tele_link) {
-    toast.warning(namePatientIfElsewhere(sessionId, MICROPHONE_ONLY))
-    // The session has no link of a call that is recorded from the overlay or by shortcut
-    notify(MICROPHONE_ONLY, IN_A_CALL, true)
-    return
-  }
-  // The browser with the call is in front of this window
-  alertDoctor({
+  const isTeleconsultation = Boolean(sessionOf(sessionId)?.tele_link)
+  tellDoctor({
     id: 'microphone-only',
-    title: MICROPHONE_ONLY,
-    description: IN_A_CALL,
+    sessionId,
+    kind: 'warning',
+    text: MICROPHONE_ONLY,
+    details: IN_A_CALL,
+    // The session has no link of a call that is recorded from the overlay or by shortcut
+    isLosing: isTeleconsultation || 'in a call',
     isOver: () => !isRecordingEndable(sessionOf(sessionId)),
   })
 }

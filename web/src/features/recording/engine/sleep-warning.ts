@@ -1,6 +1,6 @@
-import { recordingSessionId, sessionOf } from '@/core/store'
+import { tellDoctor } from '@/core/messages'
+import { sessionOf } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
-import { alertDoctor } from './alert-doctor'
 import { isRecordingEndable } from './recording-phase'
 
 const CHECK_MS = 2000
@@ -40,11 +40,12 @@ export function warnOfSleep(sessionId: string): void {
 
 function report(sessionId: string, from: number, to: number): void {
   const [start, end] = [from, to].map((time) => formatDateTime(time).time)
-  alertDoctor({
+  tellDoctor({
     id: 'slept-while-recording',
-    title: 'Part of the visit was not recorded',
-    description: `The computer was asleep from ${start} to ${end}, for example with its lid closed. The recording now goes on.`,
-    // Over the next patient's recording, it would seem to be about that one
-    isOver: () => recordingSessionId() !== sessionId && isRecordingEndable(sessionOf(recordingSessionId())),
+    sessionId,
+    kind: 'warning',
+    needsDoctor: true,
+    text: 'Part of the visit was not recorded',
+    details: `The computer was asleep from ${start} to ${end}, for example with its lid closed. The recording now goes on.`,
   })
 }

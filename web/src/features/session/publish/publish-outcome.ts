@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { tellDoctor } from '@/core/messages'
 import { toast } from '@/core/ui'
 import type { PublishFailure } from '@/features/note/publish'
 import type { ActionStatus } from '../footer/footer-config'
@@ -31,11 +32,18 @@ export function setPublishProgress(documentId: string, status: ActionStatus): vo
   toast.dismiss(toastId(documentId))
 }
 
-/** For a doctor who has closed the review and moved on. `subject` names the note and its patient. */
-export function showPublishFailure(documentId: string, subject: string, reason: PublishFailure): void {
-  toast.error(`Couldn't publish ${subject}`, {
+/** For a doctor who has closed the review and moved on. */
+export function showPublishFailure(
+  sessionId: string,
+  documentId: string,
+  noteType: string,
+  reason: PublishFailure,
+): void {
+  tellDoctor({
     id: toastId(documentId),
-    description: PUBLISH_FAILURE_TEXTS[reason],
-    untilDismissed: true,
+    sessionId,
+    needsDoctor: true,
+    text: `Couldn't publish ${noteType}`,
+    details: PUBLISH_FAILURE_TEXTS[reason],
   })
 }

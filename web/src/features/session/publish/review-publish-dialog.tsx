@@ -77,7 +77,7 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
       return { ok: false, reason: 'network_error' }
     })
     if (!result.ok) {
-      const report = () => showPublishFailure(documentId, subject, result.reason)
+      const report = () => showPublishFailure(sessionId, documentId, noteType, result.reason)
       if (!openReviews.has(documentId)) return report()
       openReviews.set(documentId, report)
       setReason(result.reason)
