@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { DayPicker, labelDayButton, type DayPickerProps, type Labels } from 'react-day-picker'
+import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
 const navButton =
@@ -8,6 +9,8 @@ const navButton =
 function Chevron({ orientation }: { orientation?: string }) {
   return orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />
 }
+
+const NavButton = (props: ComponentProps<'button'>) => <button type="button" data-repeats {...props} />
 
 /** "29", not "29th": voice control finds a button by the text that it shows. */
 const dayName: Labels['labelDayButton'] = (...day) =>
@@ -47,7 +50,7 @@ export function DatePickerCalendar({
         hidden: 'invisible',
         ...classNames,
       }}
-      components={{ Chevron, ...components }}
+      components={{ Chevron, PreviousMonthButton: NavButton, NextMonthButton: NavButton, ...components }}
       labels={{ labelDayButton: dayName, ...labels }}
       {...props}
     />

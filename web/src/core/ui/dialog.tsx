@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { useRef, type ComponentProps, type ReactNode } from 'react'
+import { type ComponentProps, type ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
@@ -26,8 +26,6 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Conten
 export const isToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null
 
-const DOUBLE_CLICK_MS = 500
-
 export function DialogContent({
   title,
   description,
@@ -36,30 +34,22 @@ export function DialogContent({
   hideTitle = false,
   className,
   children,
-  onInteractOutside,
   onOpenAutoFocus,
   ...props
 }: DialogContentProps) {
   const returnFocus = useReturnFocus()
-  const openedAt = useRef(0)
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={backdrop} />
       <Primitive.Content
         className={cn(modalPanel, widths[size])}
         onOpenAutoFocus={(event) => {
-          openedAt.current = performance.now()
           returnFocus.onOpenAutoFocus()
           onOpenAutoFocus?.(event)
         }}
         onCloseAutoFocus={returnFocus.onCloseAutoFocus}
         {...(!description && { 'aria-describedby': undefined })}
-        onInteractOutside={(event) => {
-          // The second press of a double click lands beside the dialog that the first one has opened
-          const isDoubleClick = performance.now() - openedAt.current < DOUBLE_CLICK_MS
-          if (isToast(event.target) || isDoubleClick) event.preventDefault()
-          onInteractOutside?.(event)
-        }}
+        onInteractOutside={(event) => isToast(event.target) && event.preventDefault()}
         {...props}
       >
         <header className={hideTitle ? 'sr-only' : 'px-5 pt-4 pr-14 pb-3'}>

@@ -39,12 +39,3 @@ test('filters by name, and enforces the selection limit', () => {
   choose('Tamil')
   expect(chosen()).toEqual(['Remove Telugu', 'Remove Tamil'])
 })
-
-test('removes one option with a double click, not also the one that takes its place', () => {
-  render(<Languages />)
-  fireEvent.click(screen.getByRole('button', { name: 'Hindi' }))
-  choose('Telugu')
-  for (const [index, name] of ['Remove Hindi', 'Remove Telugu'].entries())
-    fireEvent.click(screen.getByRole('button', { name, hidden: true }), { detail: index + 1 })
-  expect(chosen()).toEqual(['Remove Telugu'])
-})

@@ -6,7 +6,6 @@ import { CommandSearch } from './command-search'
 import { controlLook } from './control'
 import { menuItem } from './overlay'
 import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover'
-import { singleClick } from './single-click'
 
 interface MultiSelectOption {
   id: string
@@ -85,7 +84,7 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
                     type="button"
                     aria-label={`Remove ${option.name}`}
                     className="pointer-events-auto grid size-5 shrink-0 place-items-center rounded-xs text-ink-faint hover:text-ink"
-                    onClick={singleClick(() => remove(option))}
+                    onClick={() => remove(option)}
                   >
                     <X className="size-3" />
                   </button>

@@ -6,17 +6,7 @@ import { floatingPanel } from './overlay'
 export const Popover = Primitive.Root
 export const PopoverAnchor = Primitive.Anchor
 export const PopoverClose = Primitive.Close
-
-export const PopoverTrigger = ({ onClick, ...props }: ComponentProps<typeof Primitive.Trigger>) => (
-  <Primitive.Trigger
-    onClick={(event) => {
-      onClick?.(event)
-      // The second click of a double click would close what the first one has opened
-      if (event.detail > 1) event.preventDefault()
-    }}
-    {...props}
-  />
-)
+export const PopoverTrigger = Primitive.Trigger
 
 export function PopoverContent({ className, onWheel, ...props }: ComponentProps<typeof Primitive.Content>) {
   return (
@@ -29,7 +19,7 @@ export function PopoverContent({ className, onWheel, ...props }: ComponentProps<
           event.stopPropagation()
           onWheel?.(event)
         }}
-        // It still takes the second press of a double click, or of Enter, while it fades out.
+        // It still takes a second Enter while it fades out.
         onClickCapture={(event) => {
           if (event.currentTarget.dataset['state'] === 'closed') event.stopPropagation()
         }}

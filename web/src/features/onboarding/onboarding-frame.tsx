@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react'
-import { Button, cn, focusMainContent, singleClick, Spinner } from '@/core/ui'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { Button, cn, focusMainContent, Spinner } from '@/core/ui'
 import {
   ONBOARDING_SCREENS,
   OnboardingContext,
@@ -115,9 +115,7 @@ function useOneAction() {
     setRunning(name)
     await work.finally(() => setRunning(null))
   }
-  // The next screen has its buttons in the same place, so a double click would press those too.
-  const press = (name: ActionName, handler: ActionHandler | undefined): ((event: MouseEvent) => void) =>
-    singleClick(() => void run(name, handler))
+  const press = (name: ActionName, handler: ActionHandler | undefined) => () => void run(name, handler)
   return { running, press }
 }
 

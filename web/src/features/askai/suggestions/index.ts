@@ -14,7 +14,7 @@ export { dropSuggestions, keepSuggestions } from './keep-suggestions'
 export { applyNoteEdits, validatePatchOps } from './note-edits'
 export { invalidPatch, NoteToolError } from './note-tool-error'
 export { getPendingSuggestions } from './plugin'
-export { settleOnce } from './settle-once'
+export { suggestionBox } from './suggestion-box'
 export { SuggestionHeader } from './suggestion-header'
 export {
   useCellSuggestions,

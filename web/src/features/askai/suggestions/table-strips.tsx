@@ -2,13 +2,13 @@ import { X } from 'lucide-react'
 import type { CSSProperties, MouseEvent } from 'react'
 import { cn } from '@/core/ui'
 import type { OrderedColumn } from '@/features/note/blocks'
-import { settleOnce } from './settle-once'
+import { suggestionBox } from './suggestion-box'
 import { SuggestionHeader } from './suggestion-header'
 import type { SuggestedRowView } from './types'
 
 /** Not part of the note: never edited or printed, and a press leaves the caret and the focus where they are. */
 const outsideNote = {
-  ...settleOnce,
+  ...suggestionBox,
   contentEditable: false,
   'data-no-print': '',
   onMouseDown(event: MouseEvent) {

@@ -2,8 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { TableMap } from '@tiptap/pm/tables'
 import { Plus, X } from 'lucide-react'
 import { useEffect, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
-import { cn } from '@/core/ui'
-import { pressHandlers } from '../node-views/press-handlers'
+import { cn, pressHandlers } from '@/core/ui'
 
 const HIDE_AFTER_MS = 150
 const GAP = 4
@@ -118,6 +117,7 @@ export function TableHoverControls({
   return (
     <>
       <Control
+        data-repeats
         label="Add column"
         className={strip}
         style={{ ...box, left: box.left + box.width + GAP, width: STRIP }}
@@ -126,6 +126,7 @@ export function TableHoverControls({
         <Plus />
       </Control>
       <Control
+        data-repeats
         label="Add row"
         className={strip}
         style={{ ...box, top: box.top + box.height + GAP, height: STRIP }}

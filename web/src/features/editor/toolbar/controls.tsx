@@ -10,10 +10,10 @@ import {
   DropdownMenuTrigger,
   Hint,
   isInTextField,
+  pressHandlers,
 } from '@/core/ui'
 import type { ExecCommand } from '../component/commands'
 import type { MenuItem } from '../insert/catalogue'
-import { pressHandlers } from '../node-views/press-handlers'
 
 export const ToolbarDivider = () => <span aria-hidden className="mx-1 h-4 shrink-0 border-l" />
 

@@ -98,7 +98,11 @@ export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEdit
         )}
         <ToolbarDivider />
         {level <= 3 ? (
-          history.map((item) => <ToolbarButton key={item.key} item={item} exec={exec} />)
+          <div data-repeats className="contents">
+            {history.map((item) => (
+              <ToolbarButton key={item.key} item={item} exec={exec} />
+            ))}
+          </div>
         ) : (
           <ToolbarMenu
             label="More"

@@ -71,7 +71,7 @@ export function TestimonialCarousel<T>({
         </div>
       </div>
       {showControls && count > 1 && (
-        <div className="mt-3 flex items-center justify-center gap-2">
+        <div data-repeats className="mt-3 flex items-center justify-center gap-2">
           <Button variant="quiet" size="icon-sm" aria-label="Previous" onClick={() => move(-1)}>
             <ChevronLeft />
           </Button>

@@ -1,6 +1,6 @@
 import { CircleStop, Pause, Play, Square, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
+import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { LiveRecordingMeter } from './live-recording-meter'
 
 interface RecordingControlsProps {
@@ -22,12 +22,12 @@ export function RecordingControls(props: RecordingControlsProps) {
           className="w-26"
           // A doctor who types on without a click in the note would press a focused button with each blank
           onMouseDown={(event) => event.preventDefault()}
-          onClick={singleClick(isPaused ? onResume : onPause)}
+          onClick={isPaused ? onResume : onPause}
         >
           {isPaused ? <Play /> : <Pause />}
           {isPaused ? 'Resume' : 'Pause'}
         </Button>
-        <Button onClick={singleClick(onEnd)}>
+        <Button onClick={onEnd}>
           <Square className="size-3.5 fill-current" />
           End session
         </Button>

@@ -1,26 +1,16 @@
 import { ArrowLeft } from 'lucide-react'
-import { useLayoutEffect, useRef, type MouseEvent, type ReactNode } from 'react'
-import { Spinner } from '@/core/ui'
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { pressHandlers, Spinner } from '@/core/ui'
 import { askAiPanelWidth } from '@/features/askai'
 import type { LoadedList } from './use-past-session-notes'
 
 export const rowLook =
   'flex w-full items-center gap-2.5 rounded-sm px-2 py-1.5 text-left hover:bg-ink/10 focus-visible:-outline-offset-2'
 
-/** Acts on mouse-down, before the popover can lose the focus, and on the keyboard's click. */
+/** Acts on the press, before the popover can lose the focus. */
 export function MenuRow({ title, detail, onPick }: { title: string; detail?: string; onPick: () => void }) {
-  const onMouseDown = (event: MouseEvent) => {
-    event.preventDefault()
-    // The second press of a double click may land on a row of the list that the first one opened.
-    if (event.button === 0 && event.detail < 2) onPick()
-  }
   return (
-    <button
-      type="button"
-      className={rowLook}
-      onMouseDown={onMouseDown}
-      onClick={(event) => event.detail === 0 && onPick()}
-    >
+    <button type="button" className={rowLook} {...pressHandlers(onPick)}>
       <span className="min-w-0">
         <span className="block truncate">{title}</span>
         {detail && <span className="block text-xs text-ink-faint">{detail}</span>}

@@ -101,8 +101,6 @@ it('prints only once when it is pressed again before the print dialog opens', as
   renderPage(<PrintModePopover disabled={false} onPrint={onPrint} />)
   const button = await screen.findByRole('button', { name: 'Print' })
   fireEvent.click(button)
-  // The second click of a double click
-  fireEvent.click(button, { detail: 2 })
   fireEvent.click(await screen.findByText('Print standard'))
   fireEvent.click(button)
   expect(screen.queryByText('Print standard')).toBeNull()

@@ -1,6 +1,6 @@
 import { UserRound } from 'lucide-react'
 import type { SessionPatient } from '@/core/store'
-import { Avatar, Badge, Hint, singleClick } from '@/core/ui'
+import { Avatar, Badge, Hint } from '@/core/ui'
 import { genderLetter } from '@/features/patient'
 
 interface PatientChipProps {
@@ -19,7 +19,7 @@ export function PatientChip({ patient, isActive, disabled, onClick }: PatientChi
         type="button"
         aria-disabled={disabled}
         aria-expanded={isActive}
-        onClick={singleClick(onClick)}
+        onClick={onClick}
         className="-ml-1 flex h-9 min-w-0 items-center gap-2 rounded-md pr-2 pl-1 transition-colors hover:bg-hover aria-disabled:cursor-not-allowed! aria-disabled:opacity-60 aria-expanded:bg-hover"
       >
         <span className="sr-only">Edit patient details</span>

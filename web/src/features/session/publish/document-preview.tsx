@@ -64,6 +64,7 @@ export function DocumentPreview({ previewHtml, actions }: { previewHtml: string;
         <Button
           variant="quiet"
           size="icon-sm"
+          data-repeats
           aria-label="Zoom out"
           disabled={!step(-1)}
           onClick={() => setZoom(step(-1)!)}
@@ -74,6 +75,7 @@ export function DocumentPreview({ previewHtml, actions }: { previewHtml: string;
         <Button
           variant="quiet"
           size="icon-sm"
+          data-repeats
           aria-label="Zoom in"
           disabled={!step(1)}
           onClick={() => setZoom(step(1)!)}

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Button, Dialog, DialogContent, Notice, singleClick, Spinner, useTimeout } from '@/core/ui'
+import { Button, Dialog, DialogContent, Notice, Spinner, useTimeout } from '@/core/ui'
 import { previewDocument, type PrintedNote } from '@/features/note/print'
 import {
   DEFAULT_PUBLISH_DOCUMENT_TYPE,
@@ -150,8 +150,7 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
           <DocumentPreview
             previewHtml={printed?.previewHtml ?? ''}
             actions={
-              // It opens under the pointer, and a double click on "Review & publish" must not skip the review.
-              <Button disabled={!printed} onClick={singleClick(() => void publish())}>
+              <Button disabled={!printed} onClick={() => void publish()}>
                 <Send />
                 Publish
               </Button>

@@ -1,7 +1,7 @@
 import { Pencil, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEventHandler, type ReactNode } from 'react'
 import { createPortal, flushSync } from 'react-dom'
-import { cn, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
+import { cn, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import type { SessionTab } from './session-tab'
 
 interface NoteTabProps {
@@ -107,8 +107,7 @@ function TabControl({
         <button
           type="button"
           aria-label={label}
-          // A double click would also hit the control of the tab that becomes active
-          onClick={singleClick(onClick)}
+          onClick={onClick}
           className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:-outline-offset-2"
         >
           {children}

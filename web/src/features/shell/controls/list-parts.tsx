@@ -9,7 +9,6 @@ import {
   DropdownMenuContent,
   DropdownMenuTrigger,
   Hint,
-  singleClick,
   Spinner,
 } from '@/core/ui'
 
@@ -45,7 +44,7 @@ export function ListRow({
         type="button"
         aria-current={isSelected || undefined}
         aria-disabled={isDisabled || undefined}
-        onClick={singleClick(onClick)}
+        onClick={onClick}
         className="flex min-w-0 flex-1 items-center gap-2 self-stretch rounded-md py-1.5 pl-2 text-left -outline-offset-2 aria-disabled:cursor-default! aria-disabled:opacity-60"
       >
         <Avatar className="@max-[15.5rem]:hidden">{avatar}</Avatar>

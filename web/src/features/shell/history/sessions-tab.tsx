@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, ArrowUpDown, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { AnalyticsEventType } from '@/core/enums'
 import { recordingSession, useAppStore } from '@/core/store'
-import { ButtonWrapper, singleClick } from '@/core/ui'
+import { ButtonWrapper } from '@/core/ui'
 import { createSession, isRecordingEndable } from '@/features/recording/engine'
 import { QueueFilterPopover } from '../controls/filter-popover'
 import { SidebarSearchBar } from '../controls/sidebar-search-bar'
@@ -83,7 +83,7 @@ function NewSessionButton({ onClick }: { onClick: () => void }) {
       className="mx-3"
       disabled={isLive}
       isLoading={isCreating || !preferencesKnown}
-      onClick={singleClick(() => void begin())}
+      onClick={() => void begin()}
     >
       <Plus />
       New Session

@@ -18,7 +18,13 @@ export function QueueDatePicker({ selectedDate, onDateChange }: QueueDatePickerP
     <div className="p-1">
       <p className="px-1 pb-2 text-xs font-medium text-ink-soft">View queue for</p>
       <div className="flex items-center gap-1">
-        <Button variant="quiet" size="icon-sm" aria-label="Earlier days" onClick={() => setShift(shift - 1)}>
+        <Button
+          data-repeats
+          variant="quiet"
+          size="icon-sm"
+          aria-label="Earlier days"
+          onClick={() => setShift(shift - 1)}
+        >
           <ChevronLeft />
         </Button>
         {[-1, 0, 1].map((offset) => {
@@ -35,7 +41,13 @@ export function QueueDatePicker({ selectedDate, onDateChange }: QueueDatePickerP
             </Button>
           )
         })}
-        <Button variant="quiet" size="icon-sm" aria-label="Later days" onClick={() => setShift(shift + 1)}>
+        <Button
+          data-repeats
+          variant="quiet"
+          size="icon-sm"
+          aria-label="Later days"
+          onClick={() => setShift(shift + 1)}
+        >
           <ChevronRight />
         </Button>
       </div>

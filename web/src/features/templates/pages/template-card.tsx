@@ -7,7 +7,6 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-  singleClick,
   Switch,
 } from '@/core/ui'
 import type { TemplateListEntry } from '@/features/recording/engine'
@@ -62,11 +61,7 @@ export const TemplateCard = memo(function TemplateCard({
       </h2>
       <p className="mt-0.5 line-clamp-3 text-ink-soft">{excerptOf(desc ?? '')}</p>
       <div className="mt-auto flex items-center gap-2">
-        <Switch
-          id={switchId}
-          checked={isActive}
-          onClick={singleClick(() => void toggleLibraryMembership(template))}
-        />
+        <Switch id={switchId} checked={isActive} onClick={() => void toggleLibraryMembership(template)} />
         <label htmlFor={switchId} className="mr-auto">
           {isActive ? 'Active' : 'Inactive'}
         </label>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { Button, Notice, singleClick } from '@/core/ui'
+import { Button, Notice } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
 import type { TemplateDraft } from '../stored-drafts'
 import { dropTemplateDraft, readUnsavedDrafts, resumeDraft, unsavedDraftsChanged } from './template-draft'
@@ -24,7 +24,7 @@ export function TemplateDraftNotices() {
         className="mx-5 mt-5 py-1.5"
         action={
           <>
-            <Button variant="quiet" size="sm" onClick={singleClick(() => dropTemplateDraft(draft.id))}>
+            <Button variant="quiet" size="sm" onClick={() => dropTemplateDraft(draft.id)}>
               Discard
             </Button>
             <Button variant="outline" size="sm" onClick={() => resume(draft)}>

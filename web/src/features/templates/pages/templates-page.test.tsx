@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { cleanup, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -58,18 +58,6 @@ it('moves the default output to the next template and back, and refuses to empty
   expect(defaultOutput()).toBe('Clinical Notes')
   const restored = 'New sessions now use “Clinical Notes”.'
   expect(toast.success).toHaveBeenLastCalledWith(expect.any(String), { description: restored })
-})
-
-it('switches off one template only when the next one moves up under a double click', async () => {
-  const app = await openApp()
-  app.show()
-  fireEvent.click((await card('SOAP Note')).getByRole('switch'), { detail: 2 })
-  await userEvent.click((await card('Patient Summary')).getByRole('switch'))
-  await waitFor(() => expect(app.toasts).toHaveLength(1))
-  expect(app.state().userSelectedTemplatesList.map(({ name }) => name)).toEqual([
-    'Clinical Notes',
-    'SOAP Note',
-  ])
 })
 
 it('reports a failed list request, and retries on the next mount', async () => {

@@ -1,6 +1,6 @@
 import { ArrowUp, Mic, Paperclip, Square } from 'lucide-react'
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
-import { cn, singleClick, Spinner } from '@/core/ui'
+import { cn, Spinner } from '@/core/ui'
 import { isTypingElsewhere } from '../typing-elsewhere'
 import { AskAiIconButton } from './controls'
 import { FileChipList, type AttachmentChip } from './file-chips'
@@ -126,12 +126,11 @@ export function AskAiComposer(props: AskAiComposerProps) {
           <DictateButton isTranscribing={isTranscribing} onClick={dictation?.onStart} />
         )}
         {isBusy ? (
-          // It takes the place of Send, so the second half of a double click would land on it
           <AskAiIconButton
             variant="outline"
             aria-label="Stop"
             title="Stop"
-            onClick={(event) => singleClick(() => pressAndRefocus(onStop))(event)}
+            onClick={() => pressAndRefocus(onStop)}
           >
             <Square className="size-3 fill-current" />
           </AskAiIconButton>

@@ -3,7 +3,7 @@ import { Check } from 'lucide-react'
 import { useCallback, useSyncExternalStore } from 'react'
 import { Button, SparkleIcon } from '@/core/ui'
 import { clickAccept, clickDismiss } from '../clicks'
-import { settleOnce } from '../settle-once'
+import { suggestionBox } from '../suggestion-box'
 import type { AskAiSuggestion } from '../types'
 import { SuggestionAddView, SuggestionChangeView, SuggestionRemovalView } from './card-views'
 import { SuggestionPreview } from './suggestion-preview'
@@ -18,7 +18,7 @@ interface CardProps {
 export function AskAiSuggestionCard({ editor, suggestion }: CardProps) {
   const disabled = !useIsEditable(editor)
   return (
-    <div {...settleOnce} role="group" aria-label={suggestion.summary} className="ask-ai-card">
+    <div {...suggestionBox} role="group" aria-label={suggestion.summary} className="ask-ai-card">
       <div className="flex items-center gap-1.5 text-[11px] font-semibold tracking-wide text-foreground-primary-default uppercase select-none">
         <SparkleIcon className="size-3" />
         Ask AI Suggestion

@@ -3,7 +3,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Plus, Trash2, X } from 'lucide-react'
 import { useState, type ComponentProps } from 'react'
-import { cn, ConfirmDialog, singleClick } from '@/core/ui'
+import { cn, ConfirmDialog } from '@/core/ui'
 import { categoryOf, cellText, scopeOf } from '@/features/note/blocks'
 import { buildLineItemList } from '@/features/note/sections'
 import { lineItemTelemetry } from '../../editor-events'
@@ -177,7 +177,7 @@ export function LineItemView({ node, editor, getPos }: ReactNodeViewProps) {
             title="Delete entry"
             aria-label="Delete entry"
             className="line-item-remove block-remove"
-            onClick={singleClick(() => act('delete_entry', deleteViewNode))}
+            onClick={() => act('delete_entry', deleteViewNode)}
           >
             <X />
           </ControlButton>

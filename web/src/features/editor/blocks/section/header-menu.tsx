@@ -1,7 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { Button, cn } from '@/core/ui'
-import { pressHandlers } from '../../node-views/press-handlers'
+import { Button, cn, pressHandlers } from '@/core/ui'
 import { AnchoredDropdown, useOutsidePress } from '../../popups'
 import { arrowStep, wrapAround } from '../shared/list-keys'
 

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Button } from '@/core/ui'
-import { settleOnce, SuggestionHeader } from '@/features/askai/suggestions'
+import { suggestionBox, SuggestionHeader } from '@/features/askai/suggestions'
 import { cellText, recordOrEmpty } from '@/features/note/blocks'
 
 export interface SuggestionCardHandlers {
@@ -27,7 +27,7 @@ export function AiSuggestionCards({
 }: AiSuggestionCardsProps) {
   if (!suggestions.length) return null
   return (
-    <div {...settleOnce} contentEditable={false} data-no-print className="mt-1 mb-2 space-y-1.5">
+    <div {...suggestionBox} contentEditable={false} data-no-print className="mt-1 mb-2 space-y-1.5">
       <SuggestionHeader
         label={`Suggested ${rowNoun}`}
         disabled={disabled}

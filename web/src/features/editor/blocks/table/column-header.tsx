@@ -2,7 +2,6 @@ import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { GripVertical, X } from 'lucide-react'
 import { memo, useMemo, useState, type PointerEvent } from 'react'
-import { singleClick } from '@/core/ui'
 import type { OrderedColumn } from '@/features/note/blocks'
 import { AttributeTextarea } from '../../node-views/attribute-field'
 import { mergeAttrs, typeIntoNode } from '../shared/view-node'
@@ -139,7 +138,7 @@ function ColumnHeaderCell({ entry, editable, locked, handlers, ...state }: Colum
           disabled={locked}
           onPointerEnter={() => !locked && handlers.onDeleteHover(true)}
           onPointerLeave={() => handlers.onDeleteHover(false)}
-          onClick={singleClick(handlers.onDelete)}
+          onClick={handlers.onDelete}
         >
           <X />
         </button>

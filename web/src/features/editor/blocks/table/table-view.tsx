@@ -1,6 +1,7 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Plus } from 'lucide-react'
 import { useLayoutEffect, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react'
+import { pressHandlers } from '@/core/ui'
 import {
   BulkSuggestionBar,
   RowAdditionSuggestionStrip,
@@ -8,7 +9,6 @@ import {
   useRowRemovalSuggestions,
 } from '@/features/askai/suggestions'
 import { cellText, listOrEmpty, rowNounOf, visibleColumnsOf, type TableConfig } from '@/features/note/blocks'
-import { pressHandlers } from '../../node-views/press-handlers'
 import { useEditorEditable } from '../../node-views/use-editor-value'
 import { AiSuggestionCards } from '../shared/ai-suggestion-cards'
 import { formBlockProps, handleTab } from '../shared/form-block'
@@ -100,6 +100,7 @@ function AddRowButton({ editable, onAddRow }: { editable: boolean; onAddRow: () 
     <button
       type="button"
       title="Add row"
+      data-repeats
       className="mt-0.5 flex h-4.5 w-full items-center justify-center rounded-sm text-ink-faint outline-offset-0 hover:bg-hover hover:text-ink disabled:invisible"
       disabled={!editable}
       {...pressHandlers(onAddRow)}

@@ -366,8 +366,6 @@ describe('rows and columns', () => {
     const hiddenColumns = ['timing', 'route', 'quantity']
     const note = await openNote(tableOf('medication', rows, { columns, hiddenColumns }))
     expect(screen.getAllByTitle('Delete column')).toHaveLength(2)
-    // The second click of a double click, when the next column has moved there
-    fireEvent.click(screen.getAllByTitle('Delete column')[0]!, { detail: 2 })
     for (const label of ['Strength', 'Brand']) {
       expect(screen.getAllByLabelText(label)).toHaveLength(2)
       await userEvent.click(screen.getAllByTitle('Delete column')[0]!)

@@ -2,7 +2,6 @@ import type { Node } from '@tiptap/pm/model'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { ChevronDown, Plus, X } from 'lucide-react'
 import { useRef, type KeyboardEvent } from 'react'
-import { singleClick } from '@/core/ui'
 import {
   cellText,
   splitTypedUnit,
@@ -177,7 +176,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
           type="button"
           title="Remove vital"
           className="block-remove"
-          onClick={singleClick(() => deleteViewNode(place))}
+          onClick={() => deleteViewNode(place)}
         >
           <X />
         </button>

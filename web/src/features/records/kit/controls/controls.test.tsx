@@ -3,7 +3,6 @@ import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { renderInKit } from '../kit.testing'
-import { DeleteConfirmModal } from '../pieces/delete-confirm-modal'
 import { TabLoadError } from '../pieces/states'
 import { DateField } from './date-field'
 import { OverflowMenu, type OverflowMenuItem } from './overflow-menu'
@@ -83,14 +82,10 @@ it('keeps a tip inside the window with its arrow on the text', () => {
   })
 })
 
-it('deletes and retries once for a double click', async () => {
+it('retries once for a double click', async () => {
   const onRetry = vi.fn(() => new Promise(() => {}))
-  const { rerender } = renderInKit(<TabLoadError onRetry={onRetry} />)
+  renderInKit(<TabLoadError onRetry={onRetry} />)
   await userEvent.dblClick(button('Retry'))
   expect(button('Retrying…').disabled).toBe(true)
-
-  const onConfirm = vi.fn()
-  rerender(<DeleteConfirmModal recordLabel="Scan" onConfirm={onConfirm} onCancel={vi.fn()} />)
-  await userEvent.dblClick(button('Delete'))
-  expect([onRetry.mock.calls.length, onConfirm.mock.calls.length]).toEqual([1, 1])
+  expect(onRetry).toHaveBeenCalledOnce()
 })

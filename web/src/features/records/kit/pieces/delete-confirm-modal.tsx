@@ -1,5 +1,5 @@
 import { Dialog } from 'radix-ui'
-import { backdrop, Button, cn, modalPanel, singleClick, useReturnFocus } from '@/core/ui'
+import { backdrop, Button, cn, modalPanel, useReturnFocus } from '@/core/ui'
 
 interface DeleteConfirmModalProps {
   recordLabel: string
@@ -36,7 +36,7 @@ export function DeleteConfirmModal(props: DeleteConfirmModalProps) {
             <Button variant="outline" disabled={deleting} onClick={onCancel}>
               Cancel
             </Button>
-            <Button variant="destructive" disabled={deleting} onClick={singleClick(onConfirm)}>
+            <Button variant="destructive" disabled={deleting} onClick={onConfirm}>
               {deleting ? 'Deleting…' : 'Delete'}
             </Button>
           </div>

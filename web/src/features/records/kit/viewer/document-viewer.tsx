@@ -106,7 +106,7 @@ const group = 'flex shrink-0 items-center border-r pr-1 tabular-nums'
 
 function PageControls({ current, total, onGo }: PageInfo & { onGo: (page: number) => void }) {
   return (
-    <div className={group}>
+    <div data-repeats className={group}>
       <Tool
         icon={<ChevronUp />}
         label="Previous page"
@@ -128,7 +128,7 @@ function PageControls({ current, total, onGo }: PageInfo & { onGo: (page: number
 
 function ZoomControls({ zoom, onChange }: { zoom: number; onChange: (zoom: number) => void }) {
   return (
-    <div className={group}>
+    <div data-repeats className={group}>
       <Tool
         icon={<ZoomOut />}
         label="Zoom out"

@@ -33,7 +33,13 @@ export function TypeTabs({ tabs, active, onSelect }: TypeTabsProps) {
   return (
     <div className={cn('flex shrink-0 items-center gap-1 py-2', overflows ? 'px-1' : 'px-3')}>
       {overflows && (
-        <Button variant="quiet" size="icon-sm" aria-label="Scroll left" onClick={() => scroll(-SCROLL_STEP)}>
+        <Button
+          variant="quiet"
+          size="icon-sm"
+          data-repeats
+          aria-label="Scroll left"
+          onClick={() => scroll(-SCROLL_STEP)}
+        >
           <ChevronLeft />
         </Button>
       )}
@@ -52,7 +58,13 @@ export function TypeTabs({ tabs, active, onSelect }: TypeTabsProps) {
         </div>
       </div>
       {overflows && (
-        <Button variant="quiet" size="icon-sm" aria-label="Scroll right" onClick={() => scroll(SCROLL_STEP)}>
+        <Button
+          variant="quiet"
+          size="icon-sm"
+          data-repeats
+          aria-label="Scroll right"
+          onClick={() => scroll(SCROLL_STEP)}
+        >
           <ChevronRight />
         </Button>
       )}

@@ -1,6 +1,6 @@
 import { ChartNoAxesCombined, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { Popover, PopoverContent, PopoverTrigger, singleClick } from '@/core/ui'
+import { Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import { cellText, recordOrEmpty } from '@/features/note/blocks'
 
 interface RowActionsProps {
@@ -20,7 +20,7 @@ export function RowActions({ editable, alwaysShowDelete, trend, onDelete }: RowA
           title="Delete row"
           data-row-delete={alwaysShowDelete ? 'always' : 'on-hover'}
           className="block-remove"
-          onClick={singleClick(onDelete)}
+          onClick={onDelete}
         >
           <X />
         </button>

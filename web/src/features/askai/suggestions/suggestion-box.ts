@@ -4,18 +4,13 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 let typedOn: EventTarget | undefined
 
 /**
- * Event props for the box around buttons that accept or dismiss a suggestion. The next suggestion takes the place of a
- * settled one, so a double click would settle that too, unread. The mouse leaves the caret where it is.
+ * Event props for the box around buttons that accept or dismiss a suggestion. The mouse leaves the caret where it is.
  *
  * Tab leads here from the fields of a table. Whoever types on presses nothing with the space after the first word.
  */
-export const settleOnce = {
-  'data-settles': '',
+export const suggestionBox = {
   onMouseDown(event: MouseEvent) {
     if (event.target instanceof Element && event.target.closest('button')) event.preventDefault()
-  },
-  onClickCapture(event: MouseEvent) {
-    if (event.detail > 1) event.stopPropagation()
   },
   onFocusCapture() {
     typedOn = undefined
