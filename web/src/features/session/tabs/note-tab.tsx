@@ -63,7 +63,11 @@ export function NoteTab(props: NoteTabProps) {
           data-focus-fallback={isActive || undefined}
           tabIndex={isActive ? 0 : -1}
           disabled={tab.loading}
-          onClick={onSelect}
+          onClick={({ detail, currentTarget }) => {
+            // With the focus, the next key would draw the keyboard's ring around a tab that was clicked
+            if (detail) currentTarget.blur()
+            onSelect()
+          }}
           onKeyDown={onKeyDown}
           className={cn(
             'flex h-full items-center gap-2 rounded-sm px-2 transition-colors focus-visible:-outline-offset-4',

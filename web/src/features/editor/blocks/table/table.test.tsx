@@ -169,7 +169,7 @@ describe('catalogue cells', () => {
       tableOf('referral', [{ referred_to: 'one', specialty: 'Urology', suggestions }]),
     )
     await click('1 other suggestion')
-    await userEvent.keyboard('{ArrowDown}{Enter}')
+    await userEvent.keyboard('{Enter}{Enter}')
     expect(note.attrs('referralRow')).toMatchObject([
       { doctor_id: 'd1', match_type: 'selected', specialty: 'ENT' },
     ])

@@ -45,7 +45,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const [open, setOpen] = useState(false)
   const [typed, setTyped] = useState(false)
   const [highlight, setHighlight] = useState(-1)
-  /** The arrow keys have moved the highlight into the list. */
+  /** A key has moved the highlight into the list. */
   const [choosing, setChoosing] = useState(false)
   /** The latest search that has returned. */
   const [search, setSearch] = useState<{ text: string; found: SearchResult[] }>()
@@ -97,7 +97,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
-    const step = arrowStep(event.key)
+    // With nothing highlighted, Enter shows what the next one will accept
+    const step = event.key === 'Enter' && highlight < 0 ? 1 : arrowStep(event.key)
     if (step && shown && items.length) {
       event.preventDefault()
       const next = Math.max(-1, Math.min(items.length - 1, highlight + step))
@@ -106,7 +107,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
       setChoosing(next >= 0)
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      if (shown && items[highlight]) choose(highlight)
+      if (shown && items[highlight] && !event.repeat) choose(highlight)
     } else if (event.key === 'Tab' || event.key === 'Escape') {
       close()
       // After closing the list, also before it has come, the doctor types on, or goes to the next cell with Tab
