@@ -131,7 +131,7 @@ it('settles one suggestion with each gesture, and leaves the caret where the doc
 
 it('writes a letter in a new note while the doctor types on in another', async () => {
   const { page, agent, askAi } = await openAppWithAssistant()
-  const { note } = workspaceOf(page)
+  const { note, tab } = workspaceOf(page)
   await askAi.open()
   let result: ToolResult | undefined
   agent.replyWith(async (turn) => {
@@ -153,8 +153,7 @@ it('writes a letter in a new note while the doctor types on in another', async (
     turn.say('The letter is ready.')
   })
   await askAi.ask('Write a referral letter')
-  // Less than the pause after which the new note's tab opens
-  await askAi.panel.getByText('The letter is ready.').waitFor({ timeout: 8000 })
+  await askAi.panel.getByText('The letter is ready.').waitFor()
   // The letter may have what the note said before
   expect(result!.structuredContent['warnings']).toEqual([
     expect.stringContaining('The doctor has changed "Clinical Notes"'),
@@ -162,35 +161,10 @@ it('writes a letter in a new note while the doctor types on in another', async (
   await page.keyboard.type(' daily')
   await note.getByText('Smokes daily').waitFor()
 
-  await askAi.composer.click()
+  await tab('Note 1').click()
   await expect
     .poll(() => note.getByText('Dear colleague').allInnerTexts())
     .toEqual(['Dear colleague, please see him. He smokes'])
-})
-
-it('opens another note only once the pointer has left the suggestion that the doctor is reading', async () => {
-  const { page, agent, askAi } = await openAppWithAssistant()
-  const { note, tab } = workspaceOf(page)
-  const isOpen = (name: string) => tab(name).and(page.locator('[aria-selected=true]')).waitFor()
-  await askAi.open()
-  agent.replyWith(async (turn) => {
-    const { document_id, version } = (await turn.callTool('read_note')).structuredContent
-    const ops = [
-      { op: 'test', path: '/version', value: version },
-      { op: 'append', path: '/sections/-', text: '## Warning\n\nNo ibuprofen' },
-    ]
-    await turn.callTool('edit_note', { document_id, ops })
-    await note.getByRole('button', { name: 'Accept' }).hover()
-    await turn.callTool('create_blank_note')
-    turn.say('Now the letter.')
-  })
-  await askAi.ask('Add a warning, and write a letter')
-  await askAi.panel.getByText('Now the letter.').waitFor()
-  await isOpen('Clinical Notes')
-  await page.mouse.down()
-  await page.mouse.up()
-  await note.getByRole('heading', { name: 'Warning' }).waitFor()
-  await isOpen('Note 1')
 })
 
 it('accepts a value that is suggested in a narrow column', async () => {

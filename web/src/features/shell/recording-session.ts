@@ -11,7 +11,7 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { afterTyping, isTyping } from '@/core/ui'
+import { isCaretInTab } from '@/core/ui'
 import {
   endRecording,
   hasJustStarted,
@@ -158,10 +158,9 @@ export function endLiveRecording(view?: SessionView): boolean {
 function leaveEarlierVisit({ openSessionId, openNewSessionPage }: SessionView): void {
   const open = sessionOf(openSessionId ?? '')
   if (!open || openSessionId === recordingSessionId()) return
-  const page = window.location.href
   const oid = open.patient_details?.oid
   if (oid !== recordingSession(useAppStore.getState())?.patient_details?.oid) return
   // Whoever is at work in the last patient's page, or adding their name, would go on in this one's: they look the same
-  if (!oid && (isTyping() || document.querySelector('[role=dialog]'))) return
-  afterTyping(() => window.location.href === page && openNewSessionPage())
+  if (isCaretInTab() || (!oid && document.querySelector('[role=dialog]'))) return
+  openNewSessionPage()
 }

@@ -282,24 +282,18 @@ it.each([
 )
 
 it.each([
-  ['opens after a shortcut', '', { key: 'Alt', altKey: true }, '/new-session'],
-  ["doesn't close a form", 'dialog', { key: 'Alt', altKey: true }, '/session'],
-  ["doesn't interrupt typing", '', { key: 'a' }, '/session'],
-])("a recording's page %s in the last one's, if neither has a patient", async (_what, role, key, after) => {
-  vi.useFakeTimers()
+  ['opens', 'textbox', '/new-session'],
+  ["doesn't close a form", 'dialog', '/session'],
+  ["doesn't hide a field with the caret", 'tabpanel', '/session'],
+])("a recording's page %s in the last one's, if neither has a patient", (_what, role, after) => {
   const field = document.body.appendChild(document.createElement('input'))
-  onTestFinished(() => {
-    vi.useRealTimers()
-    field.remove()
-  })
+  onTestFinished(() => field.remove())
   store().setSessionV2Content('last', { phase: 'output' })
   const { command } = openShell('/session?id=last')
   session('recording')
   field.setAttribute('role', role)
   field.focus()
-  field.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true }))
   command('onStop')
-  await act(() => vi.advanceTimersByTimeAsync(15_000))
   expect(path).toBe(after)
 })
 

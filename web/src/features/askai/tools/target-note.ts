@@ -37,7 +37,7 @@ export async function resolveTargetNote(
   }
   // Also before the tab changes: a press on "Review & publish" is meant for the note on screen
   await pointerRest()
-  // Its tab waits until the doctor stops typing, while the note itself loads at once
+  // The note also loads if its tab doesn't open, since the caret is in a field of the open one
   if (documentId !== selectedTabOf(sessionId) && !signal.aborted)
     useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
 

@@ -99,58 +99,22 @@ it.each([
   expect(tabs.state().tabs.some(({ loading }) => loading)).toBe(false)
 })
 
-it('changes the tab under a typing doctor only once they pause or leave', async () => {
-  vi.useFakeTimers()
-  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea><input value="7"></div><input>'
-  onTestFinished(() => {
-    vi.useRealTimers()
-    document.body.innerHTML = ''
-  })
-  const [cell, nextCell, elsewhere] = document.querySelectorAll<HTMLInputElement>('textarea, input')
-  nextCell!.addEventListener('focus', () => nextCell!.select())
-  const typeInto = (field: HTMLInputElement) => {
-    field.focus()
-    field.setSelectionRange(1, 1)
-    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'v', ctrlKey: true, bubbles: true }))
-  }
+it('leaves the tab open that has the caret in a field, and only adds the finished note', () => {
+  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea></div><input>'
+  onTestFinished(() => void (document.body.innerHTML = ''))
+  const [cell, elsewhere] = document.querySelectorAll<HTMLElement>('textarea, input')
   setSession({ phase: 'processing', session_config })
   const tabs = openTabs()
   tabs.setActiveTab('context')
-  typeInto(cell!)
+  cell!.focus()
   setSession({ phase: 'output', documents: [generated('done', 'success')] })
-  await vi.advanceTimersByTimeAsync(9000)
-  typeInto(nextCell!)
-  await vi.advanceTimersByTimeAsync(9000)
-  expect(tabs.active()).toEqual(['context', 'context'])
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(tabs.active()).toEqual(['done', 'done'])
+  expect([tabs.active(), tabs.labels()]).toEqual([['context', 'context'], ['done']])
+  expect(tabs.state().mountedDocIds).toEqual(['done'])
 
-  // Who looks at the patient types on where the caret was
-  nextCell!.blur()
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
-  await vi.advanceTimersByTimeAsync(0)
-  expect(tabs.active()).toEqual(['context', 'context'])
-  expect(document.activeElement).toBe(nextCell)
-  expect(nextCell!.selectionStart).toBe(1)
-  tabs.setActiveTab('done')
-
-  typeInto(cell!)
-  const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
-  tabs.handleStreamFinished(streamId, true, 'n1')
-  expect(tabs.active()).toEqual(['done', 'done'])
-  // The button that they press is meant for the note on screen
-  document.dispatchEvent(new MouseEvent('mousedown'))
   elsewhere!.focus()
-  await vi.advanceTimersByTimeAsync(100)
-  expect(tabs.active()).toEqual(['done', 'done'])
-  await vi.advanceTimersByTimeAsync(500)
-  expect(tabs.active()).toEqual(['n1', 'n1'])
-
-  typeInto(cell!)
+  expect(tabs.active()).toEqual(['context', 'context'])
   tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
-  tabs.setActiveTab('transcript')
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect(tabs.active()).toEqual(['transcript', 'transcript'])
+  expect(tabs.active()[0]).toMatch('stream:soap')
 })
 
 it('hands a finished stream over to its note, under the name that it was given meanwhile', async () => {

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand'
 import { tellDoctor } from '@/core/messages'
 import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
-import { afterTyping, isTypingInTab, pointerRest, typeOnInHiddenField } from '@/core/ui'
+import { isCaretInTab } from '@/core/ui'
 import {
   cancelAgentRun,
   cancelDocumentRuns,
@@ -49,14 +49,6 @@ export interface TabsState {
 }
 
 export type TabsController = ReturnType<typeof createTabsController>
-
-/** With the pointer on a suggestion, the doctor is reading it and about to press "Accept". */
-const isOnSuggestion = () => !!document.querySelector('[data-settles]:hover')
-
-function afterReview(act: () => void): void {
-  if (isOnSuggestion()) setTimeout(() => void pointerRest().then(() => afterReview(act)), 200)
-  else afterTyping(act)
-}
 
 // Shared by all workspaces of the page.
 const beingDeleted = new Set<string>()
@@ -110,8 +102,6 @@ export function createTabsController(sessionId: string) {
   let isInitialised = false
   let previousPhase = sessionOf(sessionId)?.phase
   let hasSeenNotes = notes().length > 0
-  /** Opened once the doctor stops typing in the active tab. */
-  let waitingTab: string | null = null
 
   /** Applies a change, then brings everything that is derived from it and from the session up to date. */
   function update(change: Partial<TabsState> = {}): void {
@@ -139,29 +129,18 @@ export function createTabsController(sessionId: string) {
     for (const [tabId, documentId] of tabs.streamDocIds) {
       const note = noteOf(documentId)
       if (!note || !isFinishedNote(note)) continue
-      if (waitingTab === tabId) waitingTab = documentId
       next = { ...withoutStream(next, tabId), ...(next.activeTab === tabId && { activeTab: documentId }) }
     }
     return next
   }
 
-  /** For a change of tab that the doctor did not make: it waits while they are typing, or reading a suggestion. */
-  function updateAfterTyping(change: Partial<TabsState>): void {
-    const { activeTab } = state()
+  /** For a change that the doctor did not make. While the caret is in a field, the open tab stays. */
+  function updateByItself(change: Partial<TabsState>): void {
+    const { activeTab, mountedDocIds } = state()
     const { activeTab: wanted = activeTab } = change
-    if (wanted === activeTab) return update(change)
-    const open = (tabs: Partial<TabsState>) => {
-      typeOnInHiddenField(() => setActiveTab(activeTab))
-      update(tabs)
-    }
-    if (!isTypingInTab() && !isOnSuggestion()) return open(change)
-    waitingTab = wanted
+    if (wanted === activeTab || !isCaretInTab()) return update(change)
     // It loads in the background, so that Ask AI can write in it while the doctor types on
-    update({ ...change, activeTab, mountedDocIds: [...new Set([...state().mountedDocIds, wanted])] })
-    afterReview(() => {
-      if (waitingTab && state().activeTab === activeTab) open({ activeTab: waitingTab })
-      waitingTab = null
-    })
+    update({ ...change, activeTab, mountedDocIds: [...new Set([...mountedDocIds, wanted])] })
   }
 
   function onSessionChange(): void {
@@ -176,7 +155,7 @@ export function createTabsController(sessionId: string) {
     previousPhase = session?.phase
     if (wasProcessing && session?.phase === 'error' && isProcessingTab(change.activeTab))
       change.activeTab = 'transcript'
-    updateAfterTyping(wasProcessing && session?.phase === 'output' ? afterProcessing() : change)
+    updateByItself(wasProcessing && session?.phase === 'output' ? afterProcessing() : change)
   }
 
   function afterProcessing(): Partial<TabsState> {
@@ -217,7 +196,7 @@ export function createTabsController(sessionId: string) {
     update({ activeTab: typeof tab === 'function' ? tab(state().activeTab) : tab })
 
   /** For a note that took a while to create. */
-  const revealTab = (tab: string) => updateAfterTyping({ activeTab: tab })
+  const revealTab = (tab: string) => updateByItself({ activeTab: tab })
 
   const addPendingTab = (id: string, label: string) =>
     update({ pendingTabs: [...state().pendingTabs, { id, label, loading: true }] })
@@ -228,7 +207,7 @@ export function createTabsController(sessionId: string) {
   function streamAgUiRun(template: NamedOption): string {
     const id = `stream:${template.id}:${Date.now()}`
     const tab = { id, label: template.name, closable: true }
-    updateAfterTyping({ pendingTabs: [...state().pendingTabs, tab], activeTab: id })
+    updateByItself({ pendingTabs: [...state().pendingTabs, tab], activeTab: id })
     return id
   }
 

@@ -125,7 +125,7 @@ const typeInNote = async (user: UserEvent) => {
   await user.type(screen.getByLabelText('Note'), 'Review in')
 }
 
-it('leaves the note that the doctor types in open until they pause, though the next recording has begun', async () => {
+it('leaves the note open that has the caret, though the next recording has begun', async () => {
   const { user, currentUrl } = showSidebar('my_queue', '/session')
   await deliver(appointment('a1', ravi.oid))
   const creation = later<Awaited<ReturnType<typeof sdk.sessions.createSession>>>()
@@ -135,8 +135,6 @@ it('leaves the note that the doctor types in open until they pause, though the n
   creation.settle({ success: true, status_code: 201, data: { session_id: 's1' } } as never)
   await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
   expect(currentUrl()).toBe('/session')
-  act(() => screen.getByLabelText('Note').blur())
-  await waitFor(() => expect(currentUrl()).toBe('/new-session'))
 })
 
 describe("when a clicked patient's session arrives late", () => {
@@ -158,9 +156,8 @@ describe("when a clicked patient's session arrives late", () => {
     const { user, currentUrl, arrive } = await clickCard()
     await typeInNote(user)
     await arrive()
+    await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
     expect(currentUrl()).toBe('/session')
-    act(() => screen.getByLabelText('Note').blur())
-    await waitFor(() => expect(currentUrl()).toBe('/session?id=old'))
   })
 
   it('stays on a page that the doctor has opened meanwhile', async () => {

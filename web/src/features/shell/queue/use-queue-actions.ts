@@ -11,7 +11,7 @@ import {
   useAppStore,
   whenStore,
 } from '@/core/store'
-import { afterTyping, toast } from '@/core/ui'
+import { isCaretInTab, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   alertIfMicrophoneRefused,
@@ -79,8 +79,8 @@ export function useQueueActions() {
         if (isBusy() || store().queueRecordingAppointmentId) return
         await runAlone(item.id, options.viaTele ? 'tele' : 'mic', async () => {
           // On a slow network the doctor may go back to the last patient's note meanwhile
-          if ((await checkMicrophonePermission()) && (await record(item, options, clinics)))
-            afterTyping(() => openPage('/new-session'))
+          const hasPage = (await checkMicrophonePermission()) && (await record(item, options, clinics))
+          if (hasPage && !isCaretInTab()) openPage('/new-session')
         })
       },
       onCardClick(item: QueueItem, looksCompleted: boolean) {
@@ -102,12 +102,11 @@ export function useQueueActions() {
 }
 
 /** Null if the doctor has begun another session meanwhile. The appointment's must not take its place. */
-async function findUnlessLeft(item: QueueItem, whenReady = async () => {}) {
+async function findUnlessLeft(item: QueueItem) {
   const before = recordingSessionId()
   const latest = await findReusableSession(item)
   const found =
     typeof latest === 'object' ? { sessionId: await findOwnVisit(item, latest.sessionId) } : latest
-  await whenReady()
   const hasLeft = store().sidebarActiveTab !== 'my_queue' && recordingSessionId() !== before
   return hasLeft ? null : found
 }
@@ -198,10 +197,12 @@ async function open(
   openPage: (address: string) => void,
 ) {
   const page = window.location.href
-  // On a slow network the doctor may be typing on in the last patient's note, or have opened another one
-  const found = await findUnlessLeft(item, () => new Promise(afterTyping))
+  // On a slow network the doctor may have opened another page
+  const found = await findUnlessLeft(item)
   if (!found || window.location.href !== page) return
   if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
+  // They have gone on in the last patient's note
+  if (isCaretInTab()) return
   const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
   if (found === 'none' || (isForAnother && !isBusy())) {
     if (isCompleted)
