@@ -165,7 +165,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     startRecording: (source) => nativeHelper.startRecordingAfterHelperRestart(source),
   })
   const results = createResultNavigation({ mainWindow, readiness, writeOverlayLog })
-  const sleepBlocker = createSleepBlocker({ scribe, reporting })
+  const sleepBlocker = createSleepBlocker({ platform, scribe, reporting })
   const nativeHelper = createNativeHelper({
     environment,
     reporting,

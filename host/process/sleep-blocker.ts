@@ -1,19 +1,26 @@
 import { powerSaveBlocker } from 'electron'
 import type { Reporting, ScribeState } from '../contracts.ts'
+import type { Platform } from '../environment.ts'
 
 interface SleepBlocker {
   holdSleepBlocker(): void
   releaseSleepBlocker(): void
 }
 
-/** Keeps the system from suspending the application during a recording, unless it is paused. */
-export function createSleepBlocker(options: { scribe: ScribeState; reporting: Reporting }): SleepBlocker {
-  const { scribe, reporting } = options
+/** Keeps the computer awake during a recording, unless it is paused. */
+export function createSleepBlocker(options: {
+  platform: Platform
+  scribe: ScribeState
+  reporting: Reporting
+}): SleepBlocker {
+  const { platform, scribe, reporting } = options
+  // On battery, Windows ends "prevent-app-suspension" five minutes after its sleep time-out
+  const type = platform === 'win32' ? 'prevent-display-sleep' : 'prevent-app-suspension'
   let sleepBlockerId: number | null = null
 
   function holdSleepBlocker(): void {
     if (sleepBlockerId !== null && powerSaveBlocker.isStarted(sleepBlockerId)) return
-    sleepBlockerId = powerSaveBlocker.start('prevent-app-suspension')
+    sleepBlockerId = powerSaveBlocker.start(type)
     reporting.recordBreadcrumb('power', 'sleep_blocked')
   }
 

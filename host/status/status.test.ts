@@ -25,7 +25,7 @@ function setUp() {
   }
   const showNotification = vi.fn<Notifications['showNotification']>()
   const pageLost = new Listeners<[string]>()
-  createSleepBlocker({ scribe, reporting: silentReporting })
+  createSleepBlocker({ platform: 'win32', scribe, reporting: silentReporting })
   registerStatusChannels({
     channels,
     scribe,
@@ -41,11 +41,15 @@ function setUp() {
 
 it("tracks the page's session, and updates the helper and the sleep blocker", () => {
   const { say, scribe, toHelper, showNotification } = setUp()
-  const blocked = () => desk.blockers.size > 0
+  const blocked = () => Array.from(desk.blockers.values())
   say('scribe:statusUpdate', 'Recording', 's1')
-  expect([scribe.recordingRunning, scribe.paused, blocked()]).toEqual([true, false, true])
+  expect([scribe.recordingRunning, scribe.paused, blocked()]).toEqual([
+    true,
+    false,
+    ['prevent-display-sleep'],
+  ])
   say('scribe:statusUpdate', 'paused', 's1')
-  expect([scribe.recordingRunning, scribe.paused, blocked()]).toEqual([true, true, false])
+  expect([scribe.recordingRunning, scribe.paused, blocked()]).toEqual([true, true, []])
   say('scribe:processingCompleted', 's1', 'completed')
   expect([scribe.recordingRunning, scribe.hostScribeStatus]).toEqual([
     false,
