@@ -211,11 +211,14 @@ it('reloads immediately on request, and still honours a cancelled unload', async
   await until('the start', () => program.call('evaluate', `heard.includes('start')`))
 })
 
-it('hides its window on macOS, and keeps foreign pages out of it', async () => {
+it('hides its window on macOS, also during a recording, and keeps foreign pages out of it', async () => {
   const program = await start({ platform: 'darwin' })
   const page = await readyPage(program)
+  await report(page, 'recording')
+  await until('the recording', async () => (await trayLabels(program)).includes('Stop Recording'))
   await program.call('closeWindow')
-  await until('the hidden window', async () => !(await program.call('windows'))[0]?.visible)
+  await until('the hidden window', async () => (await program.call('windows'))[0]?.visible === false)
+  await report(page, 'not-started')
   await program.call('emitApp', 'activate')
   await until('the window', async () => (await program.call('windows'))[0]?.visible)
   await page.evaluate(() => void (location.href = 'https://elsewhere.test/page'))

@@ -193,9 +193,9 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
 
   function handleClose(window: BrowserWindow): void {
     window.on('close', (event) => {
-      if (isEnding() || scribe.recordingRunning) return
+      if (isEnding()) return
       if (platform === 'win32') {
-        if (!opened.size) options.closesLast()
+        if (!opened.size && !scribe.recordingRunning) options.closesLast()
         return
       }
       event.preventDefault()
