@@ -115,10 +115,14 @@ it('lets automatic detection replace the other languages, and needs a language t
   expect(button('Save changes').disabled).toBe(true)
 })
 
-it('captures a shortcut without closing on Escape, and saves only a valid one', async () => {
-  const updateShortcutPreferences = vi.fn(async (prefs: object) => prefs)
+it('captures a shortcut without closing on Escape, and keeps it when the stored one comes late', async () => {
+  let answer = (_stored: object) => {}
+  const updateShortcutPreferences = vi.fn(async (changes: object) => ({ enabled: false, ...changes }))
   const app = await openApp()
-  vi.stubGlobal('desktopSettingsApi', { updateShortcutPreferences })
+  vi.stubGlobal('desktopSettingsApi', {
+    getShortcutPreferences: () => new Promise((resolve) => (answer = resolve)),
+    updateShortcutPreferences,
+  })
   app.show()
   await userEvent.click(button('Desktop Widget'))
   await userEvent.click(screen.getByRole('tab', { name: 'Set a custom key' }))
@@ -128,8 +132,10 @@ it('captures a shortcut without closing on Escape, and saves only a valid one', 
   expect(button('Save changes').disabled).toBe(true)
   await userEvent.click(button(/Click to change/))
   await userEvent.keyboard('{Control>}k{/Control}')
+  answer({ enabled: false, shortcut: 'Alt + R' })
+  await screen.findByRole('switch', { name: 'Quick access shortcut', checked: false })
   await userEvent.click(button('Save changes'))
-  expect(updateShortcutPreferences).toHaveBeenCalledWith({ enabled: true, shortcut: 'Ctrl + K' })
+  expect(updateShortcutPreferences).toHaveBeenCalledWith({ shortcut: 'Ctrl + K' })
 })
 
 const noModifier = { code: '', ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useReducer, useState } from 'react'
 import type { ShortcutPrefs } from '@bridge/contract.ts'
 import { useDesktopSettings } from '@/core/platform'
 import { setCapturingShortcut, toast } from '@/core/ui'
@@ -33,20 +33,17 @@ export function useShortcutSetting(onShortcutSaved: () => void) {
   const [os] = useState(detectShortcutOs)
   const preset = defaultShortcutFor(os)
   const [saved, setSaved] = useState<ShortcutPrefs>({ enabled: true, shortcut: preset })
-  const [form, setForm] = useState(() => formOf(saved, preset))
-  const [isSavingShortcut, setIsSaving] = useState(false)
-  const edit = useCallback(
-    (change: Partial<ShortcutForm>) => setForm((current) => ({ ...current, ...change })),
-    [],
+  /** What the doctor changed stays, even if the helper's answer comes later. */
+  const [edits, edit] = useReducer(
+    (earlier: Partial<ShortcutForm>, change: Partial<ShortcutForm>) => ({ ...earlier, ...change }),
+    {},
   )
+  const form = { ...formOf(saved, preset), ...edits }
+  const [isSavingShortcut, setIsSaving] = useState(false)
 
   useEffect(() => {
     desktopSettings.getShortcutPreferences().then(
-      ({ enabled, shortcut }) => {
-        const prefs = { enabled, shortcut: shortcut.trim() || preset }
-        setSaved(prefs)
-        setForm(formOf(prefs, preset))
-      },
+      ({ enabled, shortcut }) => setSaved({ enabled, shortcut: shortcut.trim() || preset }),
       (error: unknown) => console.error('[Settings] failed to load shortcut preferences', error),
     )
   }, [desktopSettings, preset])
@@ -74,11 +71,15 @@ export function useShortcutSetting(onShortcutSaved: () => void) {
 
   async function handleSaveShortcut(): Promise<void> {
     if (!canSaveShortcut) return
-    const prefs = { enabled: form.hotkeyEnabled, shortcut: isCustom ? form.customKey : form.selectedPreset }
-    if (prefs.enabled === saved.enabled && prefs.shortcut === saved.shortcut) return onShortcutSaved()
+    const shortcut = isCustom ? form.customKey : form.selectedPreset
+    const changes = {
+      ...(form.hotkeyEnabled !== saved.enabled && { enabled: form.hotkeyEnabled }),
+      ...(shortcut !== saved.shortcut && { shortcut }),
+    }
+    if (!Object.keys(changes).length) return onShortcutSaved()
     setIsSaving(true)
     try {
-      setSaved(await desktopSettings.updateShortcutPreferences(prefs))
+      setSaved(await desktopSettings.updateShortcutPreferences(changes))
       onShortcutSaved()
     } catch (error) {
       console.error('[Settings] failed to save shortcut preferences', error)
@@ -101,6 +102,6 @@ export function useShortcutSetting(onShortcutSaved: () => void) {
     onSelectedPresetChange: (selectedPreset: string) => edit({ selectedPreset }),
     onStartListening: () => edit({ isListeningForKey: true }),
     cancelListening: () => edit({ isListeningForKey: false }),
-    onResetToDefault: () => setForm(formOf({ enabled: form.hotkeyEnabled, shortcut: preset }, preset)),
+    onResetToDefault: () => edit({ hotkeyTab: 'preset', customKey: preset, customKeyError: null }),
   }
 }
