@@ -36,7 +36,7 @@ export function useAudioInputs({ enabled }: { enabled: boolean }) {
     getPlatform()
       .audioCapture.enumerateInputs()
       .then(
-        (found) => setInputs(found.filter(({ deviceId }) => deviceId && deviceId !== 'default')),
+        (found) => setInputs(found.filter(({ deviceId }) => deviceId)),
         () => {},
       )
   }, [enabled])

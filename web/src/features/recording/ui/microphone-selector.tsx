@@ -1,7 +1,6 @@
 import { ChevronDown, Mic, MicOff } from 'lucide-react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
-import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
   Button,
@@ -21,9 +20,8 @@ interface MicrophoneSelectorProps {
 }
 
 export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: MicrophoneSelectorProps) {
-  const { inputs, readable, reveal } = useMicrophones()
+  const { inputs, used, readable, reveal } = useMicrophones()
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
-  const selected = useAppStore((state) => state.selectedMicrophone)
 
   if (readable === null) return null
   if (!readable) {
@@ -55,11 +53,11 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
           variant="quiet"
           size="sm"
           className={cn('max-w-72', className)}
-          aria-label={`Microphone: ${selected?.label ?? 'none'}`}
+          aria-label={`Microphone: ${used?.label ?? 'none'}`}
         >
           <Mic />
           <span className="min-w-0 text-left">
-            <span className="block truncate">{selected?.label || 'Select Microphone'}</span>
+            <span className="block truncate">{used?.label || 'Select Microphone'}</span>
             {SYSTEM_AUDIO_PREFERENCE_ENABLED && <SystemAudioStatus />}
           </span>
           {inputs.length > 0 && <ChevronDown className="size-3.5" />}
@@ -69,7 +67,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
         {inputs.map((input) => (
           <DropdownMenuCheckboxItem
             key={input.deviceId}
-            checked={input.deviceId === selected?.deviceId}
+            checked={input === used}
             onCheckedChange={() => chooseMicrophone(input)}
           >
             {input.label}

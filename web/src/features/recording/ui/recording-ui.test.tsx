@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { useAppStore, type SessionError } from '@/core/store'
+import { chosenMicrophone } from '../engine'
 import { formatDuration, MicrophoneSelector } from '.'
 import { gradeOf } from './audio-quality-badge'
 import { RecordingControls } from './recording-controls'
@@ -67,7 +68,7 @@ it('does not end or pause a recording with the second click of a double click', 
   expect(fireEvent.mouseDown(screen.getByRole('button', { name: 'Pause' }))).toBe(false)
 })
 
-it('uses another microphone while the chosen one is gone, and the chosen one after a restart', async () => {
+it("records with the system's microphone until the doctor chooses one, and while that is gone", async () => {
   const { audioCapture } = getPlatform()
   const inputs = vi.spyOn(audioCapture, 'enumerateInputs').mockResolvedValue([{ deviceId: '', label: '' }])
   let changed = () => {}
@@ -87,18 +88,21 @@ it('uses another microphone while the chosen one is gone, and the chosen one aft
   start()
   await screen.findByText('No microphone access')
   const others = [
-    { deviceId: 'default', label: 'Default' },
+    { deviceId: 'default', label: 'Default - Desk microphone' },
+    { deviceId: 'phone', label: 'Phone' },
     { deviceId: 'desk', label: 'Desk microphone' },
   ]
   const all = [...others, { deviceId: 'headset', label: 'Headset' }]
   inputs.mockResolvedValue(all)
   changed()
-  fireEvent.keyDown(await screen.findByText('Desk microphone'), { key: 'Enter' })
+  await screen.findByText('Default - Desk microphone')
+  expect(chosenMicrophone()?.deviceId).toBeUndefined()
+  fireEvent.keyDown(await screen.findByText('Default - Desk microphone'), { key: 'Enter' })
   fireEvent.click(await screen.findByRole('menuitemcheckbox', { name: 'Headset' }))
 
   inputs.mockResolvedValue(others)
   changed()
-  await screen.findByRole('button', { name: 'Microphone: Desk microphone' })
+  await screen.findByRole('button', { name: 'Microphone: Default - Desk microphone' })
   inputs.mockResolvedValue(all)
   changed()
   await screen.findByRole('button', { name: 'Microphone: Headset' })

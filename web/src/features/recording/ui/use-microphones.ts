@@ -3,34 +3,21 @@ import { usePlatform, type AudioInput } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 import { chosenMicrophone } from '../engine'
 
-/** The microphone that stands in for an unplugged one. */
-let substitute: { microphone: AudioInput; chosen: AudioInput | null } | null = null
-
 /**
- * The live list of microphones. Until access is granted they have no names, and `readable` is false. One is
- * always selected: while the chosen one is unplugged, the first takes over.
+ * The live list of microphones, and the one that records: the doctor's choice while it is connected, or else the
+ * system's default, which comes first. Until access is granted they have no names, and `readable` is false.
  */
 export function useMicrophones() {
   const { audioCapture } = usePlatform()
   const [inputs, setInputs] = useState<AudioInput[]>([])
   const [readable, setReadable] = useState<boolean | null>(null)
+  const chosenId = useAppStore(() => chosenMicrophone()?.deviceId)
 
   const update = useCallback(async () => {
     try {
       const found = await audioCapture.enumerateInputs()
-      const isReadable = found.some(({ label }) => label !== '')
-      setReadable(isReadable)
-      if (!isReadable) return
-      const choices = found.filter(({ deviceId }) => deviceId !== '' && deviceId !== 'default')
-      setInputs(choices)
-      const { selectedMicrophone: selected, setSelectedMicrophone } = useAppStore.getState()
-      const chosen = substitute?.microphone === selected ? substitute.chosen : chosenMicrophone()
-      const isConnected = (input: AudioInput | null) =>
-        choices.some(({ deviceId }) => deviceId === input?.deviceId)
-      const next = [chosen, selected].find(isConnected) ?? choices[0]
-      if (!next || next === selected) return
-      setSelectedMicrophone(next)
-      substitute = next === chosen ? null : { microphone: next, chosen }
+      setInputs(found)
+      setReadable(found.some(({ label }) => label !== ''))
     } catch (error) {
       console.error('Error enumerating devices:', error)
     }
@@ -53,5 +40,6 @@ export function useMicrophones() {
     await update()
   }, [audioCapture, update])
 
-  return { inputs, readable, reveal }
+  const used = inputs.find(({ deviceId }) => deviceId === chosenId) ?? inputs[0]
+  return { inputs, used, readable, reveal }
 }
