@@ -17,14 +17,14 @@ export function addExpiredSignOutHold(hold: Hold): void {
 }
 
 /**
- * The login has expired: warns the doctor and signs out shortly after. A live recording prevents that, even one that
- * starts during the delay.
+ * The login is no longer valid: tells the doctor why and signs out shortly after. A live recording prevents that, even
+ * one that starts during the delay.
  */
-export function handleAuthDead(): void {
+export function handleAuthDead(message = EXPIRED): void {
   if (refreshHitNetworkError() || isRecordingLive() || scheduled || isSigningOut()) return
   scheduled = true
-  useAppStore.getState().setWarningInfo({ message: EXPIRED, type: 'error', screen: 'recording' })
-  setTimeout(() => void signOutUnlessRecording(), SIGN_OUT_AFTER_MS)
+  useAppStore.getState().setWarningInfo({ message, type: 'error', screen: 'recording' })
+  setTimeout(() => void signOutUnlessRecording(message), SIGN_OUT_AFTER_MS)
 }
 
 const CONFIRMED_MS = 60_000
@@ -37,14 +37,14 @@ export async function handleForbidden(): Promise<void> {
   else handleAuthDead()
 }
 
-async function signOutUnlessRecording(): Promise<void> {
+async function signOutUnlessRecording(message: string): Promise<void> {
   try {
     let isHeld = false
     // Every hold is asked, since each tells the doctor what would be lost.
     for (const hold of holds) if (!isRecordingLive() && (await hold())) isHeld = true
     if (isRecordingLive()) {
       const { warningMessage, clearWarningInfo } = useAppStore.getState()
-      if (warningMessage === EXPIRED) clearWarningInfo()
+      if (warningMessage === message) clearWarningInfo()
     } else if (!isHeld) {
       await logout()
     }

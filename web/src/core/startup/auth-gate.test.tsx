@@ -136,12 +136,21 @@ test('stays on the offline screen without a connection, and retries once automat
   await arrivesAt('/new-session')
 })
 
-test('shows "session expired" instead of the offline screen', async () => {
-  whoAmI.mockReturnValue(answer(401))
+test.each([
+  ['an expired session', 401, null, 'Your session has expired. Please log in again.'],
+  [
+    'a refused account',
+    403,
+    { accessToken: 'renewed' },
+    'Your account has no access to NalvoScribe. Please log in with another one.',
+  ],
+])('signs out of %s, and says why instead of "offline"', async (_what, status, tokens, why) => {
+  whoAmI.mockReturnValue(answer(status))
   vi.useFakeTimers({ shouldAdvanceTime: true })
+  vi.spyOn(getAuthTokens(), 'tryRefresh').mockResolvedValue({ tokens, isNetworkError: false })
   const leave = vi.spyOn(getAuthTokens(), 'logout')
   start('/new-session')
-  await screen.findByText('Your session has expired. Please log in again.')
+  await screen.findByText(why)
   await act(() => vi.advanceTimersByTimeAsync(2500))
   expect(leave).toHaveBeenCalledOnce()
   expect(screen.queryByText("You're offline")).toBeNull()

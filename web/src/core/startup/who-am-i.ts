@@ -2,7 +2,14 @@ import { useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { getApiHost } from '../hosts'
 import { onPageReturn } from '../page-return'
-import { apiFetch, isRecordingLive, logout, withAuthRetry } from '../request'
+import {
+  apiFetch,
+  handleAuthDead,
+  isRecordingLive,
+  logout,
+  refreshUserToken,
+  withAuthRetry,
+} from '../request'
 import { identifyTelemetryUser } from '../telemetry'
 import { readOnce } from '../user-config'
 import { isUserOfThisPage } from './user-check'
@@ -38,8 +45,12 @@ interface SignedInUser {
   isSame: boolean
 }
 
+const NO_ACCESS = 'Your account has no access to NalvoScribe. Please log in with another one.'
+
 async function askWhoAmI(): Promise<SignedInUser> {
   const reply = await withAuthRetry(fetchWhoAmI, 'who-am-i-query')
+  // If the login can be renewed, it is the account that is refused
+  if (reply.status_code === 403 && (await refreshUserToken())) handleAuthDead(NO_ACCESS)
   if (reply.status_code !== 200) throw new Error(reply.error ?? `WhoAmI answered ${reply.status_code}`)
   const { uuid, primary_oid, workspace_id } = reply
   if (!uuid) {
