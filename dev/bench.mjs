@@ -16,7 +16,10 @@ const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-bench-'))
 const speech = join(folder, 'speech.wav')
 writeSpeech(speech)
 const served = await servePage('bench/index.html')
-const browser = await chromium.launch({ executablePath: chromiumPath(), args: ['--no-sandbox'] })
+const browser = await chromium.launch({
+  executablePath: chromiumPath(),
+  args: ['--no-sandbox', '--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'],
+})
 
 async function openPage() {
   const page = await browser.newPage()

@@ -1,4 +1,6 @@
+import { sleep } from '@common/sleep.ts'
 import { ChunkedRecorder } from '@/features/recording/sdk/audio/chunked-recorder'
+import { captureFrames, type OpenFrameSource } from '@/features/recording/sdk/audio/frame-source'
 import { detectSpeech } from '@/features/recording/sdk/audio/speech-detector'
 import { loadSpeechModel } from '@/features/recording/sdk/audio/speech-model'
 import { VadClient } from '@/features/recording/sdk/audio/vad-client'
@@ -7,7 +9,7 @@ import type { SessionRecord } from '@/features/recording/sdk'
 import { ProtocolHttpTransport } from '@/features/recording/sdk/protocol/http-transport'
 import type { Bench } from './bench'
 import { atLeast, atMost, under } from './targets'
-import { median } from './timing'
+import { median, until } from './timing'
 
 const samplingRate = 16_000
 const frameSize = 1024
@@ -15,9 +17,11 @@ const frameMs = (frameSize / samplingRate) * 1000
 const framesPerMinute = 60_000 / frameMs
 
 const bench: Bench = {
-  title: 'Recording an hour, twice, fed faster than real time, without network and store',
+  title:
+    'Recording without network and store: several short visits, then an hour, twice, faster than real time',
   async run({ heldMegabytes, speechUrl }) {
     const wasmMegabytes = watchWasmMemory()
+    const left = await recordFiveInARow(async () => (await heldMegabytes()) + wasmMegabytes())
     const speech = await framesOf(speechUrl)
     const alone = await measureAlone(speech)
     const { held, wasm, path, cuts } = await recordAnHour(speech, heldMegabytes, wasmMegabytes)
@@ -31,6 +35,11 @@ const bench: Bench = {
     const fileMs = quicker('fileMs')
     const parts = alone.detector + alone.encoder
     return [
+      {
+        what: 'left by five recordings in a row',
+        measured: `${left.toFixed(1)} MB`,
+        target: under(2, 'MB', left),
+      },
       {
         what: 'most held above the start',
         measured: `${Math.max(...held).toFixed(1)} MB (every 10 minutes: ${held.map((mb) => mb.toFixed(1)).join(', ')})`,
@@ -65,6 +74,28 @@ const bench: Bench = {
 }
 export default bench
 
+/** Gives the megabytes that stay. One more recording comes first, and loads what all of them share. */
+async function recordFiveInARow(usedMegabytes: () => Promise<number>): Promise<number> {
+  const record = async () => {
+    const recording = await startRecording(captureFrames)
+    await until(() => recording.processed() > 20)
+    await recording.stop()
+  }
+  // Chromium frees a recording's memory only some seconds after its end
+  const leastUsed = async () => {
+    const used: number[] = []
+    for (let second = 0; second < 10; second++) {
+      await sleep(1000)
+      used.push(await usedMegabytes())
+    }
+    return Math.min(...used)
+  }
+  await record()
+  const atStart = await leastUsed()
+  for (let visit = 0; visit < 5; visit++) await record()
+  return (await leastUsed()) - atStart
+}
+
 async function recordAnHour(
   speech: Float32Array[],
   heldMegabytes: () => Promise<number>,
@@ -74,13 +105,18 @@ async function recordAnHour(
   const taskMs = new Float64Array(frames)
   const files: { frame: number; fileMs: number }[] = []
   const atStart = await heldMegabytes()
-  const recording = await startRecording()
+  let hear: (frame: Float32Array) => void = () => {}
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
+  const recording = await startRecording(async ({ onFrame }) => {
+    hear = onFrame
+    return { start: () => {}, pause: async () => {}, end: async () => {}, connect: () => {} }
+  })
   const wasm = { atStart: 0, atEnd: 0 }
   const held: number[] = []
   for (let frame = 0; frame < frames; frame++) {
     const cuts = recording.cuts()
     const start = performance.now()
-    recording.hear(speech[frame % speech.length]!.slice())
+    hear(speech[frame % speech.length]!.slice())
     await nextTask()
     taskMs[frame] = performance.now() - start
     if (recording.processed() <= frame) throw new Error('A frame was processed outside its measured time')
@@ -151,10 +187,9 @@ async function measureAlone(speech: Float32Array[]) {
   return { detector, encoder: encoding, wholeChunk: performance.now() - start }
 }
 
-/** The real recorder, save for its microphone, the network and the store. */
-async function startRecording() {
+/** The real recorder, save for the network and the store. */
+async function startRecording(openSource: OpenFrameSource) {
   await loadSpeechModel()
-  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
   const events = new CallbackRegistry()
   let cuts = 0
   let cutEndedAt = 0
@@ -163,15 +198,10 @@ async function startRecording() {
   events.register('onAudioEvent', ({ type }) => {
     if (type === 'frame_processed') processed++
   })
-  let hear: (frame: Float32Array) => void = () => {}
   const vadClient = new VadClient(
     { prefChunkLength: 10, despChunkLength: 20, maxChunkLength: 25, samplingRate },
     events,
-    (options) =>
-      detectSpeech(options, async ({ onFrame }) => {
-        hear = onFrame
-        return { start: () => {}, pause: async () => {}, end: async () => {}, connect: () => {} }
-      }),
+    (options) => detectSpeech(options, openSource),
   )
   const setOnClipPoint = vadClient.setOnClipPoint.bind(vadClient)
   vadClient.setOnClipPoint = (cut) =>
@@ -202,7 +232,6 @@ async function startRecording() {
   const fetch = window.fetch.bind(window)
   window.fetch = async () => new Response(null, { status: 204 })
   return {
-    hear: (frame: Float32Array) => hear(frame),
     cuts: () => cuts,
     cutEndedAt: () => cutEndedAt,
     files: () => files.length,

@@ -45,10 +45,11 @@ export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, fra
   source.connect(node)
 
   const waiting: (() => void)[] = []
-  node.port.addEventListener('message', ({ data }: MessageEvent<CaptureMessage>) => {
+  const receive = ({ data }: MessageEvent<CaptureMessage>) => {
     if (data === 'done') waiting.shift()?.()
     else onFrame(data.frame)
-  })
+  }
+  node.port.addEventListener('message', receive)
   node.port.start()
   const send = (command: CaptureCommand) => node.port.postMessage(command)
   const sendAndWait = (command: CaptureCommand) =>
@@ -64,6 +65,8 @@ export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, fra
       try {
         await sendAndWait('end')
       } finally {
+        // Chromium keeps the node after its context is closed, and with this listener the recording's encoder
+        node.port.removeEventListener('message', receive)
         source.disconnect()
         await context.close()
       }
