@@ -325,39 +325,18 @@ describe('accepting', () => {
     expect(note.payload().rows).toEqual([{ referred_to: 'Dr A', hospital: 'New', notes: 'x' }])
   })
 
-  it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {
-    const row = { test_name: 'K', value: '6.5', unit: 'mmol/L', out_of_range: 'High' }
-    const labs = { rows: [{ ...row, reference_range: '3.5-5' }] }
-    const note = openNote(section('Labs', 'LAB_RESULTS', labs))
-    await note.edit(setCell('0/value', '4.5'), setCell('0/reference_range', '3.4-5'))
-    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['value'])
-    expect(note.attrs('labResultRow')).toMatchObject([{ value: '4.5', out_of_range: '' }])
-    await note.edit(setCell('0/out_of_range', 'Low'), setCell('0/value', '2.5'))
-    note.accept()
-    expect(note.attrs('labResultRow')).toMatchObject([{ value: '2.5', out_of_range: 'Low' }])
-    await note.edit(setCell('0/test_name', 'Na'), setCell('0/value', '140'))
-    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['test_name'])
-    expect(note.attrs('labResultRow')).toMatchObject([
-      { test_name: 'Na', value: '2.5', out_of_range: '', reference_range: '' },
-    ])
-
-    // The agent sends the old status back with the rest of the row
-    const whole = openNote(section('Labs', 'LAB_RESULTS', labs))
-    await whole.edit(inPayload('replace', 'rows/0', { value: { ...labs.rows[0], value: '4.5' } }))
-    whole.accept()
-    expect(whole.attrs('labResultRow')).toMatchObject([{ value: '4.5', out_of_range: '' }])
-
-    // A reading that was copied from the records hides its range and status
-    const copied = openNote(section('Labs', 'LAB_RESULTS', labs))
-    const { view, state } = copied.editor
-    const { pos } = copied.find('labResultTable')[0]!
+  it("clears a copied lab value's hidden status with the value, and its range with the unit", async () => {
+    const row = { test_name: 'Glucose', value: '110', unit: 'mg/dL', out_of_range: 'High' }
+    const note = openNote(section('Labs', 'LAB_RESULTS', { rows: [{ ...row, reference_range: '70-100' }] }))
+    const { view, state } = note.editor
+    const { pos } = note.find('labResultTable')[0]!
     view.dispatch(state.tr.setNodeAttribute(pos, 'hiddenColumns', ['out_of_range', 'reference_range']))
-    await copied.edit(setCell('0/value', '4.5'))
-    copied.accept()
-    expect(copied.attrs('labResultRow')).toMatchObject([{ out_of_range: '', reference_range: '3.5-5' }])
-    await copied.edit(setCell('0/value', '17.6'), setCell('0/unit', 'mg/dL'))
-    copied.accept()
-    expect(copied.attrs('labResultRow')).toMatchObject([{ unit: 'mg/dL', reference_range: '' }])
+    await note.edit(setCell('0/value', '90'))
+    note.accept()
+    expect(note.attrs('labResultRow')).toMatchObject([{ out_of_range: '', reference_range: '70-100' }])
+    await note.edit(setCell('0/value', '5'), setCell('0/unit', 'mmol/L'))
+    note.accept()
+    expect(note.attrs('labResultRow')).toMatchObject([{ unit: 'mmol/L', reference_range: '' }])
   })
 })
 

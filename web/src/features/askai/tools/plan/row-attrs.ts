@@ -6,9 +6,9 @@ import {
   recordOrEmpty,
   splitTypedUnit,
   staleHiddenCells,
-  staleReadingAttrs,
   typedUnitPatch,
-  withoutNameCodes,
+  withoutMeasuredDay,
+  withoutOtherStrength,
   type NodeAttrs,
   type TableColumn,
   type TableConfig,
@@ -52,12 +52,22 @@ export function cellPatch(
   return {
     ...patch,
     ...withoutCatalogueChoice(config, column),
-    ...(value !== row[key] && withoutNameCodes(column, row)),
-    ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
+    ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '', normal_range: '' }),
     ...staleHiddenCells(config, table.node.attrs, row, patch),
-    ...staleReadingAttrs(config, column, row, value),
+    ...clearedCells(config, column, row, value),
   }
 }
+
+/** What is cleared on screen because it would be wrong beside the new text. */
+export const clearedCells = (
+  config: TableConfig,
+  column: TableColumn,
+  row: NodeAttrs,
+  text: string,
+): NodeAttrs => ({
+  ...withoutMeasuredDay(config, column, row, text),
+  ...(column.key === 'drug_name' && withoutOtherStrength(row, text)),
+})
 
 /** As for a typed value: "38.5 °C" would be published beside the old unit, "°F". */
 const unitInValue = (config: TableConfig, column: TableColumn, row: NodeAttrs, value: string) =>

@@ -1,12 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { canonicalJson } from '@common/canonical-json.ts'
-import {
-  cellText,
-  cellTextOf,
-  staleHiddenCells,
-  staleReadingAttrs,
-  type NodeAttrs,
-} from '@/features/note/blocks'
+import { cellText, cellTextOf, staleHiddenCells, type NodeAttrs } from '@/features/note/blocks'
 import { withoutStrength, type NoteEdit, type SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
@@ -19,7 +13,7 @@ import {
   type SectionTableRef,
   type TypedTable,
 } from '../model/tables'
-import { withoutCatalogueChoice } from '../plan/row-attrs'
+import { clearedCells, withoutCatalogueChoice } from '../plan/row-attrs'
 import { contentGuard, nodeGuard, nodesOf, type SuggestionSketch } from './sketch'
 import { rowSummary, sectionLabel } from './texts'
 
@@ -83,7 +77,7 @@ function cellChanges(
   const old = row.node.attrs
   const clearedBy = (key: string) =>
     config.columns
-      .filter((column) => key in staleReadingAttrs(config, column, old, cellText(attrs[column.key])))
+      .filter((column) => key in clearedCells(config, column, old, cellText(attrs[column.key])))
       .map((column) => column.key)
   const changes = textColumnsOf(table)
     .filter((column) => cellTextOf(attrs, column) !== cellTextOf(old, column))

@@ -133,21 +133,22 @@ describe('catalogue cells', () => {
     expect(note.attrs('labResultRow')).toMatchObject([reading])
   })
 
-  it.each([
-    ['lab-haemoglobin', '13-17', 'Low'],
-    ['another-test', '', ''],
-  ])('keeps the range and status of a reading only with its own test: %s', async (nalvoId, range, status) => {
-    const trend = [{ value: '10' }]
-    const row = { test_name: 'Hb', nalvoId, value: '9', reference_range: '13-17', out_of_range: 'Low', trend }
-    const note = await openNote(tableOf('labResult', [row]))
-    await userEvent.click(cell('Test Name'))
-    await userEvent.click(await screen.findByRole('option', { name: /^Haemoglobin/ }, { timeout: 10_000 }))
-    const expected = { test_name: 'Haemoglobin', value: '9', reference_range: range, out_of_range: status }
-    expect(note.attrs('labResultRow')).toMatchObject([expected])
+  it('keeps what is on screen when a test is renamed, and drops what is hidden', async () => {
+    const hidden = { nalvoId: 'hb', out_of_range: 'Low', trend: [{ value: '10' }] }
+    const row = { test_name: 'Hb', value: '9', reference_range: '13-17', date: '17 Dec 2026', ...hidden }
+    const customFields = { lab: 'City', loinc_code: '718-7' }
+    const labs = tableOf('labResult', [{ ...row, customFields }], { hiddenColumns: ['out_of_range'] })
+    const note = await openNote(labs)
+    const before = note.attrs('labResultRow')
+    for (const label of ['Test Name', 'Value']) await userEvent.type(cell(label), '1{Backspace}')
+    expect(note.attrs('labResultRow')).toEqual(before)
+
+    const renamed = { ...row, nalvoId: '', out_of_range: '', trend: [], customFields: { lab: 'City' } }
     await userEvent.type(cell('Test Name'), ' A1c')
-    expect(note.attrs('labResultRow')).toMatchObject([
-      { value: '9', reference_range: '', out_of_range: '', trend: [] },
-    ])
+    expect(note.attrs('labResultRow')).toMatchObject([{ ...renamed, test_name: 'Hb A1c' }])
+    await choose('Test Name', 'hb', /^Haemoglobin/)
+    const chosen = { test_name: 'Haemoglobin', nalvoId: 'lab-haemoglobin' }
+    expect(note.attrs('labResultRow')).toMatchObject([{ ...renamed, ...chosen }])
   })
 
   it("fills in a lab test's unit, and refuses the same test in a second row", async () => {
@@ -270,8 +271,9 @@ describe('dropdown and picker cells', () => {
   it.each(['Doctor name', 'Hospital'])(
     'drops the id of the place when another %s is typed',
     async (label) => {
-      const note = await openNote(tableOf('referral', [{ place_id: 'p1' }]))
-      await userEvent.type(cell(label), 'City')
+      const row = { referred_to: 'Dr. One', hospital: 'Apollo', place_id: 'p1' }
+      const note = await openNote(tableOf('referral', [row]))
+      await userEvent.type(cell(label), ' City')
       expect(note.attrs('referralRow')).toMatchObject([{ place_id: '' }])
     },
   )
@@ -304,7 +306,7 @@ describe('rows and columns', () => {
     await userEvent.type(cell('Status'), 'Low{Enter}')
     await userEvent.type(cell('Value'), '1')
     expect(note.attrs('labResultRow')).toMatchObject([
-      { value: '71', date: '', customFields: { date: '' }, out_of_range: '' },
+      { value: '71', date: '', customFields: { date: '' }, out_of_range: 'Low' },
     ])
   })
 

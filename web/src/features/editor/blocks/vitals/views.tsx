@@ -5,10 +5,10 @@ import { useRef, type KeyboardEvent } from 'react'
 import {
   cellText,
   splitTypedUnit,
-  staleReadingAttrs,
   unitOfReading,
   vitalCatalogue,
   vitalTableConfig,
+  withoutMeasuredDay,
   type CatalogueVital,
 } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
@@ -81,6 +81,8 @@ export function VitalTableView({ node, editor, getPos }: ReactNodeViewProps) {
   )
 }
 
+const valueColumn = vitalTableConfig.columns.find(({ kind }) => kind === 'value')!
+
 /** Print reads the three `div`s of the card: name and range, value and unit, notes. */
 export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
   const editable = useEditorEditable(editor)
@@ -89,19 +91,19 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
     cellText(node.attrs[key]),
   )
   const write = (key: 'value' | 'notes') => (text: string) =>
-    void typeIntoNode(place, (tr, row) => {
-      const column = vitalTableConfig.columns.find((one) => one.key === key)!
-      const stale = staleReadingAttrs(vitalTableConfig, column, row.node.attrs, text)
-      mergeAttrs(tr, row, { [key]: text, ...stale })
-    })
+    void typeIntoNode(place, (tr, row) => mergeAttrs(tr, row, { [key]: text }))
 
   const valueOnFocus = useRef<unknown>(undefined)
-  function takeTypedUnit(): void {
+  function settleValue(): void {
     const row = findViewNode(place)?.node.attrs
     // A published note must not change when the caret only passes through
-    const split =
-      row && row.value !== valueOnFocus.current && splitTypedUnit(cellText(row.value), cellText(row.unit))
-    if (split) typeIntoNode(place, (tr, found) => mergeAttrs(tr, found, split))
+    if (!row || row.value === valueOnFocus.current) return
+    const [value, before] = [cellText(row.value), { ...row, value: valueOnFocus.current }]
+    const patch = {
+      ...withoutMeasuredDay(vitalTableConfig, valueColumn, before, value),
+      ...splitTypedUnit(value, cellText(row.unit)),
+    }
+    if (Object.keys(patch).length) typeIntoNode(place, (tr, found) => mergeAttrs(tr, found, patch))
   }
 
   function changeVital(vital: CatalogueVital) {
@@ -156,7 +158,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             value={onOneLine(cellText(node.attrs.value))}
             onValueChange={write('value')}
             onFocus={() => (valueOnFocus.current = node.attrs.value)}
-            onBlur={takeTypedUnit}
+            onBlur={settleValue}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
         </div>

@@ -57,7 +57,7 @@ it("keeps a card's value when it gets another vital, and leaves a blank card whe
 it('drops the day of a copied reading when another is typed', async () => {
   const row = { vital_name: 'Pulse', value: '7', notes: 'Sitting; 17 Dec 2026' }
   const note = await openNote(sectionOf('VITAL_TABLE', { rows: [row] }))
-  await userEvent.type(screen.getByLabelText('Value'), '5')
+  await userEvent.type(screen.getByLabelText('Value'), '5{Tab}')
   expect(note.attrs('vitalRow')).toMatchObject([{ value: '75', notes: 'Sitting' }])
 })
 

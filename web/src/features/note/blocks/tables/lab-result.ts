@@ -25,7 +25,13 @@ export const labResultTableConfig: TableConfig = {
     },
     { key: 'value', label: 'Value', kind: 'value' },
     { key: 'unit', label: 'Unit', kind: 'dropdown', optionsFromAttr: 'availableUnits' },
-    { key: 'reference_range', label: 'Reference Range', kind: 'text' },
-    { key: 'out_of_range', label: 'Status', kind: 'dropdown', options: ['High', 'Normal', 'Low'] },
+    { key: 'reference_range', label: 'Reference Range', kind: 'text', dependsOn: ['unit'] },
+    {
+      key: 'out_of_range',
+      label: 'Status',
+      kind: 'dropdown',
+      options: ['High', 'Normal', 'Low'],
+      dependsOn: ['value', 'unit', 'reference_range'],
+    },
   ],
 }

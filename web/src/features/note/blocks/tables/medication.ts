@@ -168,6 +168,7 @@ const config = {
       label: 'Quantity',
       kind: 'dropdown',
       meaning: 'dose',
+      dependsOn: ['dosage', 'frequency', 'duration'],
       options: quantities,
       defaultWidthPx: 120,
     },

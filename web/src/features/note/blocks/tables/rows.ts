@@ -65,47 +65,42 @@ export function dedupeMedications<Medication extends NodeAttrs>(
   })
 }
 
-/**
- * Drops what nobody would see to belong to an old text. With another name, that is all cells in hidden columns, and ids;
- * with another unit or normal range, whether a lab result was normal in the old one; with another dose, its quantity.
- */
+/** Codes such as a test's LOINC belong to the name that they came with. */
+function withoutNameCodes(row: NodeAttrs): NodeAttrs {
+  const fields = Object.entries(recordOrEmpty(row.customFields))
+  const kept = fields.filter(([key]) => !isHiddenCodeKey(key))
+  return kept.length < fields.length ? { customFields: Object.fromEntries(kept) } : {}
+}
+
+export const isSameText = (a: unknown, b: unknown) =>
+  cellText(a).trim().toLowerCase() === cellText(b).trim().toLowerCase()
+
+const isReplaced = (old: unknown, text: unknown) => cellText(old).trim() !== '' && !isSameText(old, text)
+
+/** What belongs to a replaced text and can't be seen is cleared with it. What is on screen stays. */
 export function staleHiddenCells(
   config: TableConfig,
   tableAttrs: NodeAttrs | undefined,
   row: NodeAttrs,
   patch: NodeAttrs,
 ): NodeAttrs {
-  const name = config.columns[0]?.key
-  // A plain table has only the doctor's own columns
-  if (name === undefined) return {}
-  const isRenamed = name in patch && patch[name] !== row[name]
-  const isReplaced = (key: string) => {
-    const old = cellText(row[key]).trim().toLowerCase()
-    return key in patch && old !== '' && cellText(patch[key]).trim().toLowerCase() !== old
-  }
-  const stale = new Set([
-    ...(['unit', 'reference_range'].some(isReplaced) ? NORMALITY_KEYS : []),
-    ...(['dosage', 'frequency', 'duration'].some(isReplaced) ? ['quantity'] : []),
-  ])
+  const { columns, supportsConflict } = config
+  const isChanged = (key: string) => key in patch && isReplaced(row[key], patch[key])
+  const [name] = columns
+  const isRenamed = name !== undefined && isChanged(name.key)
   const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
-  const hidden = config.columns.filter(
-    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key) && (isRenamed || stale.has(key)),
+  const hidden = columns.filter(
+    ({ key, alwaysHidden, dependsOn = [] }) =>
+      !alwaysHidden && hiddenColumns.includes(key) && (isRenamed || dependsOn.some(isChanged)),
   )
-  const ids = isRenamed ? config.columns.flatMap(({ idAttr = [] }) => idAttr) : []
-  return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
+  const ids = isRenamed ? columns.flatMap(({ idAttr = [] }) => idAttr) : []
+  return {
+    ...Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, ''])),
+    ...(isRenamed && { ...withoutNameCodes(row), ...(supportsConflict && { trend: [] }) }),
+  }
 }
 
-/** Codes such as a test's LOINC belong to the name that they came with. */
-export function withoutNameCodes({ onSelect }: TableColumn, row: NodeAttrs): NodeAttrs {
-  const fields = Object.entries(recordOrEmpty(row.customFields))
-  const kept = fields.filter(([key]) => !isHiddenCodeKey(key))
-  return onSelect && kept.length < fields.length ? { customFields: Object.fromEntries(kept) } : {}
-}
-
-/** They tell how a value compares with what is normal for its test. */
-const NORMALITY_KEYS = new Set(['reference_range', 'normal_range', 'out_of_range'])
-
-/** "Dolo 500 mg" names its strength, which another one in the row, such as "650 mg", would contradict. */
+/** "Dolo 500 mg" brings its strength, which another one in the row, such as "650 mg", would contradict. */
 export function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
   const strength = cellText(row.strength).trim()
   const namesStrength = /\d ?(mg|mcg|µg|g|ml|iu|%)/i.test(name)
@@ -113,40 +108,19 @@ export function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
   return strength && namesStrength && !isSame ? { strength: '' } : {}
 }
 
-/**
- * Clears what no longer holds once this text replaces the cell's: with a reading, its date and whether it was high or
- * low; with the name of a test or vital, also the normal range and its other readings; with a medicine, its strength.
- */
-export function staleReadingAttrs(
-  { columns, supportsConflict }: TableConfig,
+/** The day on which a copied value was measured goes with that value. */
+export function withoutMeasuredDay(
+  { supportsConflict }: TableConfig,
   { key, kind }: TableColumn,
   row: NodeAttrs,
   text: string,
 ): NodeAttrs {
-  const old = cellText(row[key]).trim()
-  const isReplaced = old !== '' && old.toLowerCase() !== text.trim().toLowerCase()
-  if (key === columns[0]?.key) {
-    if (!isReplaced) return {}
-    const stale = columns.filter((column) => NORMALITY_KEYS.has(column.key))
-    const otherReadings = supportsConflict && { trend: [], pendingConflict: null }
-    return {
-      ...Object.fromEntries(stale.map((column) => [column.key, ''])),
-      ...otherReadings,
-      ...withoutOtherStrength(row, text),
-    }
-  }
-  if (kind !== 'value') return {}
-  if (!supportsConflict) {
-    const notes = cellText(row.notes)
-    return isReplaced && MEASURED_ON.test(notes) ? { notes: notes.replace(MEASURED_ON, '') } : {}
-  }
+  if (kind !== 'value' || !isReplaced(row[key], text)) return {}
+  const notes = cellText(row.notes)
+  if (!supportsConflict) return MEASURED_ON.test(notes) ? { notes: notes.replace(MEASURED_ON, '') } : {}
   const customFields = recordOrEmpty(row.customFields)
-  const hasOwnDay = Boolean(row.date) && customFields.date === row.date
-  return {
-    date: '',
-    ...(hasOwnDay && { customFields: { ...customFields, date: '' } }),
-    ...(isReplaced && { out_of_range: '' }),
-  }
+  const isShown = Boolean(row.date) && customFields.date === row.date
+  return { date: '', ...(isShown && { customFields: { ...customFields, date: '' } }) }
 }
 
 /** "5.2 mmol/L", "2.1 lakh" or "12 g%" */

@@ -45,6 +45,8 @@ export interface TableColumn {
   hiddenWhenEmpty?: boolean
   /** Part of a medicine's dose, which belongs together, or the day on which something is due. */
   meaning?: 'dose' | 'due'
+  /** The columns that the value was counted from or compared with. */
+  dependsOn?: readonly string[]
   excludeFromSuggestedValues?: boolean
   defaultWidthPx?: number
   /** The row attribute with the server's id of what the text names. Another text has none. */

@@ -5,7 +5,7 @@ import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
-import { addDays, formatShortDate, labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
+import { addDays, formatShortDate, labResultTableConfig, withoutMeasuredDay } from '@/features/note/blocks'
 import {
   createNoteDocument,
   documentSaveQueue,
@@ -225,7 +225,7 @@ it('drops the day of a copied lab result, which has its own in the record, when 
   const row = copied.content![0]!.content![0]!.attrs!
   expect(row).toMatchObject({ customFields: { date: '15 Dec 2025' } })
   const column = labResultTableConfig.columns.find(({ key }) => key === 'value')!
-  expect(staleReadingAttrs(labResultTableConfig, column, row, '5.2')).toMatchObject({
+  expect(withoutMeasuredDay(labResultTableConfig, column, row, '5.2')).toMatchObject({
     customFields: { date: '' },
   })
 })

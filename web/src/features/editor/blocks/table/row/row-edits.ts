@@ -1,5 +1,6 @@
 import type { CellSuggestionHandlers } from '@/features/askai/suggestions'
 import {
+  isSameText,
   resolveConflict,
   staleHiddenCells,
   typedUnitPatch,
@@ -38,20 +39,41 @@ export type RowEdits = ReturnType<typeof createRowEdits>
 export function createRowEdits(place: TablePlace, setDuplicate: (error: DuplicateError | null) => void) {
   const { config } = place
   let memoryRequest: AbortController | undefined
-  /** A published note must not change when the caret only passes through a value. */
-  let typedColumn: TableColumn | undefined
+  /** The cell that is being typed in, with the row before the first letter and after the last. */
+  let typing: { column: TableColumn; before: NodeAttrs; after?: NodeAttrs | undefined } | undefined
 
-  const writer = (dispatch: typeof changeNode) => (patchOf: (row: NodeAttrs) => NodeAttrs | undefined) =>
-    void dispatch(place, (tr, row) => {
-      const patch = patchOf(row.node.attrs)
-      if (!patch) return
-      const table = findRowTable(place)
-      mergeAttrs(tr, row, { ...staleHiddenCells(config, table?.node.attrs, row.node.attrs, patch), ...patch })
-      // Otherwise the table would vanish while the doctor is emptying the row
-      if (table?.node.attrs.suggestionsOnly) tr.setNodeAttribute(table.pos, 'suggestionsOnly', false)
-    })
+  /** What is typed changes the row as it was before. So a letter that is typed and deleted again changes nothing. */
+  const beforeTyping = (column: TableColumn) => (row: NodeAttrs) =>
+    typing?.column === column && typing.after === row ? typing.before : row
+
+  const writer =
+    (dispatch: typeof changeNode) =>
+    (patchOf: (row: NodeAttrs) => NodeAttrs | undefined, baseOf = (row: NodeAttrs) => row) =>
+      void dispatch(place, (tr, found) => {
+        const row = baseOf(found.node.attrs)
+        const patch = patchOf(row)
+        if (!patch) return
+        const table = findRowTable(place)
+        mergeAttrs(tr, found, {
+          ...row,
+          ...staleHiddenCells(config, table?.node.attrs, row, patch),
+          ...patch,
+        })
+        // Otherwise the table would vanish while the doctor is emptying the row
+        if (table?.node.attrs.suggestionsOnly) tr.setNodeAttribute(table.pos, 'suggestionsOnly', false)
+      })
   const type = writer(typeIntoNode)
   const choose = writer(changeNode)
+
+  function typeText(column: TableColumn, text: string, patchOf: typeof textPatch) {
+    type((before) => {
+      typing = { column, before }
+      return isSameText(before[column.key], text)
+        ? { [column.key]: text }
+        : patchOf(config, column, before, text)
+    }, beforeTyping(column))
+    if (typing) typing.after = findViewNode(place)?.node.attrs
+  }
 
   const tableRows = () => findRowTable(place)?.node.children ?? []
 
@@ -64,7 +86,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
 
   function onAutocompleteChange(column: TableColumn, text: string) {
     setDuplicate(null)
-    type((row) => autocompleteTextPatch(config, column, row, text))
+    typeText(column, text, autocompleteTextPatch)
   }
 
   const settle = (action: 'accept' | 'dismiss', keys?: string[]) =>
@@ -80,13 +102,11 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
 
   return {
     suggestedValues,
-    onChange(column: TableColumn, text: string) {
-      typedColumn = column
-      type((row) => textPatch(config, column, row, text))
-    },
+    onChange: (column: TableColumn, text: string) => typeText(column, text, textPatch),
     onValueBlur(column: TableColumn) {
-      if (column === typedColumn) type((row) => typedUnitPatch(config, column, row))
-      typedColumn = undefined
+      // A published note must not change when the caret only passes through a value
+      if (typing?.column === column) type((row) => typedUnitPatch(config, column, row))
+      typing = undefined
     },
     onCustomFieldChange: (key: string, text: string) =>
       type((row) => customFieldsPatch(row, { [key]: text })),
@@ -98,7 +118,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
         return setDuplicate({ colKey: column.key, message: `${result.name} is already added to this table` })
       }
       setDuplicate(null)
-      choose((row) => searchResultPatch(config, column, row, result))
+      choose((row) => searchResultPatch(config, column, row, result), beforeTyping(column))
       if (column.onSelect) askMemory(result.id)
     },
     onPillSelect(column: TableColumn, option: NodeAttrs) {

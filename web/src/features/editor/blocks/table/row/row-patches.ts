@@ -4,8 +4,7 @@ import {
   cellText,
   listOrEmpty,
   recordOrEmpty,
-  staleReadingAttrs,
-  withoutNameCodes,
+  withoutMeasuredDay,
   withoutOtherStrength,
   type NodeAttrs,
   type PickerOption,
@@ -43,7 +42,7 @@ const filledEntries = (fill: Readonly<Record<string, string>> = {}) =>
 export function textPatch(config: TableConfig, column: TableColumn, row: NodeAttrs, text: string): NodeAttrs {
   return {
     [column.key]: text,
-    ...staleReadingAttrs(config, column, row, text),
+    ...withoutMeasuredDay(config, column, row, text),
     ...set(column.idAttr ?? column.picker?.idAttr, ''),
     ...pillSelection(pillsOf(config, column), ''),
   }
@@ -73,8 +72,6 @@ export function autocompleteTextPatch(
     ...set(onSelect?.unitsAttr, []),
     ...(pill ? pillSelection(pills, cellText(pill[pills.optionIdKey]), true) : withoutPills(pills)),
     ...(onSelect && withoutSuggestedValues(config)),
-    ...withoutNameCodes(column, row),
-    ...staleReadingAttrs(config, column, row, text),
   }
 }
 
@@ -102,12 +99,9 @@ export function searchResultPatch(
     ...set(onSelect?.nalvoIdAttr, result.id),
     ...set(onSelect?.unitsAttr, units),
     ...(unitKey && { [unitKey]: unitFor(config, row, unitKey, units) }),
-    ...(!catalogueIdsOf(column, row).includes(result.id) &&
-      staleReadingAttrs(config, column, row, result.name)),
     ...withoutOtherStrength(row, result.name),
     ...Object.fromEntries(filledEntries(result.fill)),
     ...withoutSuggestedValues(config),
-    ...withoutNameCodes(column, row),
   }
 }
 
