@@ -448,7 +448,7 @@ describe('coded entries', () => {
     inPayload('replace', 'date', { value: '2027-03-23' }),
   ])('saves a new follow-up date without the old interval, but with its remark: $op', async (op) => {
     const note = openNote(
-      section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week, fasting' }),
+      section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In 1 week, fasting' }),
     )
     await note.edit(op)
     note.accept()

@@ -69,6 +69,8 @@ export function typeBesideDate(
   const date = parseIsoDate(isoDateOf(tr.doc.nodeAt(rowPos)))
   const text = fieldNode.textContent
   if (!date || text !== formatShortDate(date) || tr.selection.$from.parentOffset < text.length) return false
+  // The year 2027 is being typed
+  if (text.endsWith(' 20')) return false
   moveToStop(tr, intervalPosOf(tr, rowPos))
   const words = typed.replace(/^[\s,;.]+/, '')
   if (!tr.selection.$from.parent.content.size) tr.insertText(words)

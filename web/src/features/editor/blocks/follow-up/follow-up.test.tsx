@@ -1,6 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { leave } from '../../editor.testing'
 import { openNote, sectionOf } from '../blocks.testing'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2024, 2, 5) }))
@@ -22,12 +23,12 @@ it.each([
   [['{ArrowUp}', '{Enter}'], ['Thu, 7 Mar 24', 'Day After Tomorrow', '2024-03-07'], 'followUpDateText'],
   [['{Tab}'], ['', '', ''], 'followUpField'],
   [['{ArrowUp}', '{Tab}'], ['Thu, 7 Mar 24', 'Day After Tomorrow', '2024-03-07'], 'followUpField'],
-  [['{Enter}', '/'], ['Wed, 6 Mar 24/', '', ''], 'followUpDateText'],
   [
     ['{Enter}', 'with reports'],
     ['Wed, 6 Mar 24', 'Tomorrow, with reports', '2024-03-06'],
     'followUpInterval',
   ],
+  [['{Enter}', '2D echo'], ['Wed, 6 Mar 24', 'Tomorrow, 2D echo', '2024-03-06'], 'followUpInterval'],
   [['{Enter}', ' fasting'], ['Wed, 6 Mar 24', 'Tomorrow, fasting', '2024-03-06'], 'followUpInterval'],
   [['{Enter}', ',', ' fasting'], ['Wed, 6 Mar 24', 'Tomorrow, fasting', '2024-03-06'], 'followUpInterval'],
   [['9/4/24'], ['9/4/24', '', '2024-04-09'], 'followUpDateText'],
@@ -71,21 +72,25 @@ it('keeps the time of day when a day is picked in the calendar', async () => {
 })
 
 it.each([
-  ['3', '5', ['Sun, 10 Mar 24', 'After 5 Days', '2024-03-10T15:30:00']],
-  ['3 Days', 'Diwali', ['', 'After Diwali', '']],
-  [' Days', '', ['Fri, 8 Mar 24', 'After 3', '2024-03-08T15:30:00']],
-  ['Days', 'days, fasting', ['Fri, 8 Mar 24', 'After 3 days, fasting', '2024-03-08T15:30:00']],
-  ['Days', 'days with reports', ['Fri, 8 Mar 24', 'After 3 days with reports', '2024-03-08T15:30:00']],
-  ['Days', 'days from today', ['Fri, 8 Mar 24', 'After 3 days from today', '2024-03-08T15:30:00']],
-  ['Days', 'days postpartum', ['', 'After 3 days postpartum', '']],
-])('keeps the date in step with the interval: "%s" becomes "%s"', async (old, text, row) => {
-  const note = await openFollowUp({ date: '2024-03-08T15:30:00', interval: 'After 3 Days' })
-  const from = note.find('followUpInterval')[0]!.pos + 1 + 'After 3 Days'.indexOf(old)
-  await act(async () => void note.editor.commands.setTextSelection({ from, to: from + old.length }))
-  await note.keys(text)
-  expect(note.row()).toEqual(row)
+  ['After 5 Days', 'Sun, 10 Mar 24', '2024-03-10T15:30:00'],
+  ['2 weeks', 'Tue, 19 Mar 24', '2024-03-19T15:30:00'],
+  ['after 3 days', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
+  ['After 3', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
+  ['After 3 Days to review reports', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
+  ['2 weeks after Diwali', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
+])('counts the date anew when the caret leaves a changed interval: "%s"', async (interval, date, isoDate) => {
+  // The visit was a day earlier
+  const note = await openFollowUp({ date: '2024-03-07T15:30:00', interval: 'After 3 Days' })
+  const from = note.find('followUpInterval')[0]!.pos + 1
+  await act(
+    async () => void note.editor.commands.setTextSelection({ from, to: from + 'After 3 Days'.length }),
+  )
+  await note.keys(interval)
+  expect(note.row()).toEqual(['Thu, 7 Mar 24', interval, '2024-03-07T15:30:00'])
+  await leave(note.editor)
+  expect(note.row()).toEqual([date, interval, isoDate])
   await act(async () => void note.editor.commands.undo())
-  expect(note.row()).toEqual(['Fri, 8 Mar 24', 'After 3 Days', '2024-03-08T15:30:00'])
+  expect(note.row()).toEqual(['Thu, 7 Mar 24', 'After 3 Days', '2024-03-07T15:30:00'])
 })
 
 it('keeps a chosen date when words are written beside it', async () => {
@@ -99,8 +104,6 @@ it.each([
   ['with reports', 'with reports'],
   ['1 week, fasting', 'fasting'],
   ['3 d', ''],
-  ['After 3', ''],
-  ['1 week from today', ''],
 ])(
   'clears the interval but no remark when another day is picked: "%s" becomes "%s"',
   async (interval, remark) => {

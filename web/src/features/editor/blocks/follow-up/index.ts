@@ -1,13 +1,12 @@
 import { isHistoryTransaction } from '@tiptap/pm/history'
-import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { Decoration } from '@tiptap/pm/view'
-import { formatShortDate, isoFromInterval, isoFromTypedDate, parseIsoDate } from '@/features/note/blocks'
-import { replaceNodeText } from '../../editing/transactions'
+import { formatShortDate, isoFromTypedDate, parseIsoDate } from '@/features/note/blocks'
 import { contextAtCaret } from '../shared/field-keymap'
 import { decorationExtension, fixUpExtension } from '../shared/plugins'
 import { walkInto } from '../shared/view-node'
-import { followUpFieldAt, followUpKeymap, isoDateOf, setIsoDate, type FollowUpFieldContext } from './fields'
+import { followUpDateAt, followUpKeymap, isoDateOf, setIsoDate } from './fields'
+import { followUpIntervalSync } from './interval-sync'
 import { followUpNodes } from './nodes'
 import { followUpSuggestions } from './suggestions'
 import '../shared/blocks.css'
@@ -31,18 +30,12 @@ const followUpDecorations = decorationExtension('followUpDecorations', ({ doc, s
 /** Undo restores all parts of a date by itself. */
 const editedDocument = (tr: Transaction) => tr.docChanged && !isHistoryTransaction(tr)
 
-/** Keeps `isoDate` in sync with the date being typed, and the date with the interval being typed. */
+/** Keeps `isoDate` in sync with the date being typed. */
 const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr, before) => {
-  const context = contextAtCaret(tr, followUpFieldAt)
-  const previous = followUpFieldAt(before.selection.$from)
+  const context = contextAtCaret(tr, followUpDateAt)
   // The caret may only be resting here while something else changes
-  if (!context || previous?.fieldNode === context.fieldNode) return
-  if (context.field === 'date') syncWithDateText(tr, context)
-  if (context.field === 'interval' && previous?.field === 'interval')
-    syncWithInterval(tr, context, previous.fieldNode)
-})
-
-function syncWithDateText(tr: Transaction, { rowPos, fieldPos, fieldNode }: FollowUpFieldContext): void {
+  if (!context || before.selection.$from.parent === context.fieldNode) return
+  const { rowPos, fieldPos, fieldNode } = context
   const text = fieldNode.textContent
   const isoDate = isoDateOf(tr.doc.nodeAt(rowPos))
   const date = parseIsoDate(isoDate)
@@ -54,26 +47,7 @@ function syncWithDateText(tr: Transaction, { rowPos, fieldPos, fieldNode }: Foll
   const typedDate = parseIsoDate(typedIsoDate)
   const [weekday, day] = typedDate ? formatShortDate(typedDate).split(',') : []
   if (day && text.slice(3) === `,${day}`) tr.insertText(weekday!, fieldPos + 1, fieldPos + 4)
-}
-
-/** Half-typed texts in place of an interval that the date came from. */
-const rewrittenIntervals = new WeakSet<Node>()
-
-function syncWithInterval(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext, previous: Node) {
-  const interval = fieldNode.textContent
-  const isoDate = isoFromInterval(isoDateOf(tr.doc.nodeAt(rowPos)), interval)
-  const previousIsoDate = isoFromInterval(isoDate, previous.textContent)
-  if (!isoDate) {
-    // Other words beside a date are a remark, such as "with reports"
-    if (!interval || !(previousIsoDate || rewrittenIntervals.has(previous))) return
-    rewrittenIntervals.add(fieldNode)
-    // Half of a phrase is left while it is being rewritten
-    if (interval.length < previous.textContent.length) return
-  } else if (isoDate === previousIsoDate) return
-  const date = parseIsoDate(isoDate)
-  tr.setNodeAttribute(rowPos, 'isoDate', isoDate)
-  replaceNodeText(tr, rowPos + 1, date ? formatShortDate(date) : '')
-}
+})
 
 export const followUpExtensions = [
   ...followUpNodes,
@@ -81,4 +55,5 @@ export const followUpExtensions = [
   followUpSuggestions,
   followUpDecorations,
   followUpDateSync,
+  followUpIntervalSync,
 ]

@@ -59,7 +59,7 @@ function handleKey(editor: Editor, event: KeyboardEvent): boolean {
 function handleTextInput(view: EditorView, text: string): boolean {
   const context = contextAtCaret(view.state, followUpDateAt)
   const { tr } = view.state
-  if (view.composing || /^[\d/]/.test(text) || !context || !typeBesideDate(tr, context, text)) return false
+  if (view.composing || !context || !typeBesideDate(tr, context, text)) return false
   view.dispatch(tr)
   return true
 }

@@ -24,47 +24,26 @@ export function followUpOptionsFor(text: string, now: Date): FollowUpOption[] {
   ]
 }
 
-const INTERVAL =
-  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b/i
-
-/** What makes another date of an interval, as in "1 week after surgery" */
-const CONTINUES_INTERVAL =
-  /^\s*([-–]|(and\s+)?\d|(after|before|prior|following|later than|from(?! (now|today)\b)|of|post\w*|since|to)\b)/i
-
-/** A remark may follow, as in "1 week, fasting" or "1 week with reports" */
-function phraseOf(interval: string): string {
-  const phrase = interval.split(/[,;(]/, 1)[0]!.trim()
-  const counted = INTERVAL.exec(phrase)?.[0] ?? phrase
-  return CONTINUES_INTERVAL.test(phrase.slice(counted.length)) ? phrase : counted
-}
-
-const datesOf = (phrase: string, now: Date) =>
-  followUpOptionsFor(phrase, now).flatMap((option) =>
-    'date' in option && (/\d/.test(phrase) || option.label.toLowerCase() === phrase.toLowerCase())
-      ? option.date
-      : [],
-  )
-
-/** The date that an interval now leads to. Empty if the interval can't be read. */
+/** The day that an interval leads to, if the whole text is one, such as "After 5 Days", "2 weeks" or "Tomorrow". */
 export function isoFromInterval(previousIso: string, text: string, now = new Date()): string {
-  const dates = datesOf(phraseOf(text), now)
-  return dates.length === 1 ? withTimeOf(previousIso, dates[0]!) : ''
+  const phrase = text.trim().toLowerCase()
+  const [date, ...others] = followUpOptionsFor(phrase, now).flatMap((option) =>
+    'date' in option && (/\d/.test(phrase) || option.label.toLowerCase() === phrase) ? option.date : [],
+  )
+  return date && !others.length ? withTimeOf(previousIso, date) : ''
 }
 
-/** What else was written beside a date: "fasting" in "1 week, fasting". The interval itself counted to that date. */
-export function followUpRemark(interval: string): string {
-  const text = interval.trim()
-  const phrase = phraseOf(text)
-  const rest = datesOf(phrase, new Date()).length ? text.slice(phrase.length) : text.replace(INTERVAL, '')
-  return rest.replace(/^\s*((from (now|today)|later(?! than))\b)?[\s,;]*/i, '')
+/** What is written beside a date without the interval before the first comma: "fasting" in "1 week, fasting". */
+export function followUpRemark(text: string): string {
+  const [interval = '', ...remark] = text.split(',')
+  return (isoFromInterval('', interval) ? remark.join(',') : text).trim()
 }
 
-/** The date once the interval beside it has changed. Other words, such as "with reports", are a remark and keep it. */
-export function isoForChangedInterval(iso: string, previous: string, interval: string): string {
-  const [before, now] = [previous, interval].map((text) => isoFromInterval(iso, text))
+/** The text beside a date moves it only if the whole text is another interval than before. */
+export function isoForChangedInterval(iso: string, previous: string, text: string): string {
+  const [before, now] = [previous, text].map((interval) => isoFromInterval(iso, interval))
   // Counted again on a later day than the visit's, "1 week" would move the date
-  if (iso && before === now) return iso
-  return now || (interval.trim() && before ? '' : iso)
+  return now && now !== before ? now : iso
 }
 
 function intervalPhrases(query: string, now: Date): FollowUpOption[] {
