@@ -47,7 +47,7 @@ function dueText(value: unknown, countedOn: string): string {
 }
 
 const withDueDays = (row: JSONContent, change: (text: unknown) => string) => {
-  const due = labInvestigationTableConfig.columns.filter(({ meaning }) => meaning === 'due')
+  const due = labInvestigationTableConfig.columns.filter(({ isDue }) => isDue)
   return withAttrs(row, Object.fromEntries(due.map(({ key }) => [key, change(row.attrs?.[key])])))
 }
 

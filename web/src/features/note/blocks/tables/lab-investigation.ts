@@ -22,8 +22,8 @@ export const labInvestigationTableConfig: TableConfig = {
       searchFn: searchLabInvestigations,
       onSelect: { idAttr: 'investigationId', nalvoIdAttr: 'nalvoId' },
     },
-    { key: 'test_on', label: 'Test On', kind: 'text', meaning: 'due' },
-    { key: 'repeat_on', label: 'Repeat On', kind: 'text', meaning: 'due', hiddenWhenEmpty: true },
+    { key: 'test_on', label: 'Test On', kind: 'text', isDue: true },
+    { key: 'repeat_on', label: 'Repeat On', kind: 'text', isDue: true, hiddenWhenEmpty: true },
     { key: 'remarks', label: 'Remarks', kind: 'text' },
   ],
 }

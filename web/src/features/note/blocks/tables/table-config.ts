@@ -43,8 +43,8 @@ export interface TableColumn {
   /** Not shown, whatever a stored table says. */
   forceHidden?: boolean
   hiddenWhenEmpty?: boolean
-  /** Part of a medicine's dose, which belongs together, or the day on which something is due. */
-  meaning?: 'dose' | 'due'
+  /** The day on which something is due, or the time until then. */
+  isDue?: boolean
   /** The columns that the value was counted from or compared with. */
   dependsOn?: readonly string[]
   excludeFromSuggestedValues?: boolean
