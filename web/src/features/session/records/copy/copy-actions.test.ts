@@ -94,7 +94,7 @@ it('distinguishes new, repeated and conflicting readings', async () => {
     'Copied to note',
     'Already in this note',
     'Already in this note with a different reading. Review the conflict',
-    'Copied to note, except for entries that it has with other details: Haemoglobin',
+    'Meera Sample: Copied to note, except for entries that it has with other details: Haemoglobin',
   ])
   expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13')
 })

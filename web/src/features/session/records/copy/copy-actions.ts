@@ -90,7 +90,8 @@ async function report(
     sessionId: openSessionId,
     kind: KINDS[outcome],
     text: messages[outcome] + list,
-    needsDoctor: outcome === 'failed',
+    // Nothing in the note shows what it does not have
+    needsDoctor: outcome === 'failed' || names.length > 0,
   })
   return hasArrived(outcome)
 }
