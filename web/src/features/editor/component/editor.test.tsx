@@ -351,6 +351,17 @@ describe('the clipboard', () => {
     ])
   })
 
+  it('pastes a list between the words of a line as lines of its own', async () => {
+    const { editor, instance } = await openEditor([
+      { type: 'paragraph', content: [{ type: 'text', text: 'Rx:Rest' }] },
+    ])
+    await act(async () => {
+      editor.commands.setTextSelection('Rx:'.length + 1)
+      editor.view.pasteHTML('<ol start="36"><li>Caries</li><li>Missing</li></ol>')
+    })
+    expect(instance.getMarkdown().trim()).toBe('Rx:\n\n36. Caries\n37. Missing\n\nRest')
+  })
+
   it('gives the first column of a spreadsheet as much room as the others', async () => {
     const { editor } = await openEditor([narrative])
     const html = '<table><col width="64" span="2"><tr><td>1000000</td><td>Platelets</td></tr></table>'

@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core'
-import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
-import { Plugin, Selection, type EditorState } from '@tiptap/pm/state'
+import { DOMParser, DOMSerializer, Fragment, Slice, type Node, type Schema } from '@tiptap/pm/model'
+import { Plugin, Selection, TextSelection, type EditorState } from '@tiptap/pm/state'
 import { CellSelection, isInTable, selectedRect, TableMap } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { withWindowsLines } from '@common/windows-lines.ts'
@@ -57,7 +57,10 @@ export const markdownClipboard = Extension.create({
             paste: (_, { clipboardData }) => void (plainText = clipboardData?.getData('text/plain') ?? ''),
             drop: (_, { dataTransfer }) => void (plainText = dataTransfer?.getData('text/plain') ?? ''),
           },
-          handlePaste: (view, _event, slice) => pasteBelowFilledCells(view, slice),
+          handlePaste(view, _event, slice) {
+            makeRoomForList(view, slice)
+            return pasteBelowFilledCells(view, slice)
+          },
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
           transformPasted: (slice, { state, dragging }) =>
             dragging ? draggedText(slice) : withLineBelow(withoutSingleCell(slice), state),
@@ -188,14 +191,17 @@ function draggedText(slice: Slice): Slice {
 const onlyTable = ({ content: { childCount, firstChild } }: Slice) =>
   childCount === 1 && firstChild?.type.name === 'table' ? firstChild : null
 
+/** What was copied within a section comes with it. */
+const topBlocks = ({ content, openStart }: Slice) =>
+  openStart && content.firstChild?.type.name === 'sectionBlock' ? content.firstChild.content : content
+
 /**
  * One value, which a spreadsheet copies as a table, and a note with the table around it. It would replace the text of the
  * cell that it is pasted into.
  */
 function withoutSingleCell(slice: Slice): Slice {
-  const { content, openStart } = slice
-  const top =
-    openStart && content.firstChild?.type.name === 'sectionBlock' ? content.firstChild.content : content
+  const { content } = slice
+  const top = topBlocks(slice)
   const [table, row] = [top.firstChild, top.firstChild?.firstChild]
   const isSingle = [content, top, table, row].every((parent) => parent?.childCount === 1)
   return isSingle && table?.type.name === 'table' ? Slice.maxOpen(row!.firstChild!.content, false) : slice
@@ -213,6 +219,23 @@ function withLineBelow(slice: Slice, state: EditorState): Slice {
   return ['table', 'horizontalRule'].includes(last?.type.name ?? '')
     ? new Slice(content.addToEnd(state.schema.node('paragraph')), openStart, 1)
     : slice
+}
+
+const isList = (node: Node | null) => !!node?.type.isInGroup('list')
+
+/** A pasted list never joins a line that has text: its first item would lose its number, and the others move up. */
+function makeRoomForList({ state: { tr }, dispatch }: EditorView, slice: Slice): void {
+  const top = topBlocks(slice)
+  const isSingleItem = top.childCount === 1 && top.firstChild!.childCount === 1
+  const { $from } = tr.deleteSelection().selection
+  const { parent, parentOffset, pos } = $from
+  const isBelow = parentOffset > 0 && isList(top.firstChild)
+  const isAbove = parentOffset < parent.content.size && isList(top.lastChild)
+  if (isSingleItem || !parent.type.isInGroup('block') || !(isBelow || isAbove)) return
+  const depth = $from.node(-1).type.name.endsWith('Item') ? 2 : 1
+  if (isAbove) tr.split(pos, depth)
+  if (isBelow) tr.split(pos, depth)
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, isBelow ? pos + 2 * depth : pos)))
 }
 
 /** Puts a table below the one with the caret if its cells would replace values there. They only fill empty ones. */
