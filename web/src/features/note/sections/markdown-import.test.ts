@@ -11,6 +11,7 @@ describe('markdown in a note', () => {
   it.each([
     '# One\n## Two\n### Three\n#### Four',
     'A **bold _and italic_** word, ~~gone~~, **`code`** and [a **link**](https://example.org/a?b=1&c=2)',
+    '*BP 140/90* and **5** (*2 days*)',
     'one line\ngoes on  \nand breaks\n\nBP <140 & pulse > 60, 38 &deg;C',
     '- a\n  - b\n    1. c\n- d\n\n3. x\n\n4. y',
     '-\n- b\n  > quoted',
@@ -33,6 +34,7 @@ describe('markdown in a note', () => {
     ['5~10 mg, then 20~30 mg'],
     ['WBC 5*10^9/L, platelets 200*10^9/L'],
     ['Tab A 1*BD, Tab B 2*OD'],
+    ['Tab A 500 mg*3 days*BD'],
     ['+ ve for NS1'],
     ['- ve for NS1'],
     ['- 2.50 DS'],

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { Marked, Tokenizer, type Tokens } from 'marked'
-import { SIGNED_VALUE } from '../blocks'
+import { SIGNED_VALUE, WORD_CHAR_PATTERN } from '../blocks'
 import { htmlToBlocks } from './html-import'
 import { nodeText } from './nodes'
 
@@ -72,13 +72,15 @@ const converter = new Marked({
       return { ...(Tokenizer.prototype.table.call(this, wide) ?? table), raw: table.raw }
     },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
-    // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
+    // Beside a word, asterisks are literal, as in "5*10^9/L and 200*10^9/L" or "500 mg*3 days*BD". What they enclose
+    // doesn't matter: "*BP 140/90*" is italic.
     emStrong(source, masked, before = '') {
       const token = Tokenizer.prototype.emStrong.call(this, source, masked, before)
       if (!token?.raw.startsWith('*')) return token
       const { type, raw } = token
-      const beside = type === 'em' ? [before, raw[1], raw.at(-2), source[raw.length]] : [before]
-      return /\p{N}/u.test(beside.join('')) ? undefined : token
+      const isLiteral =
+        type === 'em' ? WORD_CHAR_PATTERN.test(before + source.charAt(raw.length)) : /\p{N}/u.test(before)
+      return isLiteral ? undefined : token
     },
   },
   renderer: { html: ({ text }) => text.replace(strayBracket, '&lt;') },
