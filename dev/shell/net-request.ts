@@ -1,7 +1,7 @@
 // Electron's net.request on Node's own HTTP client, which never passes through Chromium.
 import { EventEmitter } from 'node:events'
-import { request as httpRequest, type ClientRequest, type IncomingMessage } from 'node:http'
-import { request as httpsRequest } from 'node:https'
+import http, { type ClientRequest, type IncomingMessage } from 'node:http'
+import https from 'node:https'
 import type * as Electron from 'electron'
 
 /** Electron's client is Chromium's, so it follows Chromium's host rules: "MAP localhost:4810 127.0.0.1:5000". */
@@ -33,6 +33,10 @@ const netErrors: Record<string, string> = {
 const netError = ({ code = '' }: NodeJS.ErrnoException) =>
   new Error(`net::ERR_${netErrors[code] ?? 'FAILED'}`)
 
+/** Over HTTP/1.1, Chromium opens this many connections to a server. Further requests wait for one to become free. */
+const connections = { maxSockets: 6, keepAlive: true, timeout: 5000 }
+const agents = { http: new http.Agent(connections), https: new https.Agent(connections) }
+
 class NetRequest extends EventEmitter {
   private readonly mode: Electron.ClientRequestConstructorOptions['redirect']
   private readonly method: string
@@ -54,8 +58,11 @@ class NetRequest extends EventEmitter {
 
   private open(url: URL, method: string): ClientRequest {
     this.url = url.href
-    const send = url.protocol === 'https:' ? httpsRequest : httpRequest
-    const outgoing = send(url, { method, ...mappedHost(url) })
+    const options = { method, ...mappedHost(url) }
+    const outgoing =
+      url.protocol === 'https:'
+        ? https.request(url, { ...options, agent: agents.https })
+        : http.request(url, { ...options, agent: agents.http })
     outgoing.on('response', (incoming) => this.answered(url, incoming))
     outgoing.on('error', (error) => {
       if (!this.aborted) this.emit('error', netError(error))

@@ -153,7 +153,9 @@ export class Session {
     // DevTools can only fulfil a request with a complete body. Redirecting it to a loopback server, invisibly to the
     // page, lets both the request and the response stream.
     const headers = asList({ ...requestHeaders, [relayedUrl]: url })
-    await root.send('Fetch.continueRequest', { requestId, url: await this.relay(), headers })
+    // Chromium would send requests for the same URL one after the other.
+    const relay = (await this.relay()) + requestId
+    await root.send('Fetch.continueRequest', { requestId, url: relay, headers })
   }
 
   private async pausedResponse(
@@ -182,6 +184,8 @@ export class Session {
   private relayUrl = ''
   private readonly startRelay = singleFlight(async () => {
     const server = createServer((request, response) => {
+      // Chromium repeats a request when a connection that it has used before is dropped
+      response.shouldKeepAlive = false
       // Dropping the connection fails the page's request, as a rejected handler does in Electron
       this.relayed(request, response).catch(() => response.destroy())
     })
