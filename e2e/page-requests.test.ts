@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createCertificate } from '@services/certificate.ts'
 import { startServices, type ServicesServer } from '@services/server.ts'
 import type { Service } from '@services/service.ts'
-import { pageKeyHeader } from '../host/bridge/arguments.ts'
+import { pageKeyHeader, requestIdHeader } from '../host/bridge/arguments.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
@@ -29,7 +29,7 @@ const closed: Service = {
     const location = searchParams.get('to')
     if (location) response.writeHead(302, { location }).end()
     else if (path.endsWith('.svg')) response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(picture)
-    else if (path === '/silent') unanswered.push(response)
+    else if (path.startsWith('/silent/')) unanswered.push(response)
     else response.writeHead(200, { 'content-type': 'text/html' }).end(`${request.method} answered`)
     return true
   },
@@ -102,7 +102,7 @@ it('lets the application read a service host that sends no CORS headers', async 
     'x-pt-id': '7',
     'content-length': '4',
   })
-  expect(seen[0]!.headers).not.toHaveProperty(pageKeyHeader)
+  for (const name of [pageKeyHeader, requestIdHeader]) expect(seen[0]!.headers).not.toHaveProperty(name)
 })
 
 it('sends the requests of frames and of printed HTML without the doctor’s token', async () => {
@@ -143,9 +143,28 @@ it('fails a foreign frame’s fetch that is redirected to another origin, and st
   expect(own).toBe('GET answered')
 })
 
+it('frees the connections of requests that the page has given up, or left behind', async () => {
+  const answered = () => page.evaluate(async (url) => (await fetch(url)).text(), `${maker}/notes`)
+  const askSixTimes = (path: string) =>
+    page.evaluate((url) => {
+      const limit = new AbortController()
+      for (let i = 0; i < 6; i++) fetch(url, { signal: limit.signal }).catch(() => {})
+      Object.assign(window, { giveUp: () => limit.abort() })
+    }, maker + path)
+  await askSixTimes('/silent/given-up')
+  await until('the requests', () => requestsTo('/silent/given-up').length === 6)
+  await page.evaluate('giveUp()')
+  expect(await answered()).toBe('GET answered')
+
+  await askSixTimes('/silent/left-behind')
+  await until('the requests', () => requestsTo('/silent/left-behind').length === 6)
+  await page.reload()
+  expect(await answered()).toBe('GET answered')
+})
+
 it('opens a new main window, not the print window, when it is started again during a stuck print', async () => {
-  await page.evaluate((html) => void printApi.htmlToPdf(html), `<img src="${maker}/silent">`)
-  await until('the request for the picture', () => requestsTo('/silent').length > 0)
+  await page.evaluate((html) => void printApi.htmlToPdf(html), `<img src="${maker}/silent/picture">`)
+  await until('the request for the picture', () => requestsTo('/silent/picture').length > 0)
   await program.call('closeWindow')
   await until('the main window to close', async () => (await program.call('windows')).length === 1)
   // For a second after the close, the program may be quitting

@@ -23,12 +23,15 @@ export function channelSteps(options: {
 }): Steps {
   const { environment, reporting, modules } = options
   const { platform, packaged, version } = environment
-  const { auth, autoLaunch, channels, helperPreferences, tokens, webServer, whatsApp } = modules
+  const { auth, autoLaunch, channels, headerProxy, helperPreferences, tokens, webServer, whatsApp } = modules
   return {
     'sign-in channels': () => auth.registerChannels(channels),
     'recording channels': () => registerRecordingChannels(channels, { platform, packaged }),
     'web server channels': () => registerWebServerChannels(channels, webServer),
-    'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
+    'network channels': () => {
+      registerNetworkChannel(channels, { environment, tokens, ...auth })
+      channels.on('network:abort', (_page, requestId) => headerProxy.abort(requestId))
+    },
     'WhatsApp channels': () => whatsApp.registerChannels(channels),
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
     'page storage channels': () => modules.pageStorage.registerChannels(channels),

@@ -229,7 +229,10 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
       if (mainWindow.get()) notifications.maybeShowNotificationPrompt()
     }, notificationPromptDelayMs)
   })
-  mainWindow.pageLost.add(() => quit.pageLost())
+  mainWindow.pageLost.add(() => {
+    quit.pageLost()
+    headerProxy.abortAll()
+  })
   sessionEnds.ended.add((sessionId) => {
     quit.sessionEnded(sessionId)
     void blobs.markSent(sessionId)

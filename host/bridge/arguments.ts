@@ -14,6 +14,9 @@ export interface BridgeSettings {
 
 export const pageKeyHeader = 'x-nalvo-page-key'
 
+/** Names a request, so that the page can tell the host to abort it. */
+export const requestIdHeader = 'x-nalvo-request-id'
+
 const names = {
   pageKey: '--nalvo-page-key=',
   platform: '--nalvo-platform=',

@@ -162,11 +162,22 @@ describe('the version header', () => {
           setRequestHeader: (name: string, value: string) => void headers.push(`${name}: ${value}`),
         },
       },
+      networkApi: { abort: () => {} },
     }
     // Evaluated from source text without its module scope, as in the page.
     const sent = runInThisContext(`(${setRequestHeaders.toString()})`) as typeof setRequestHeaders
-    sent(globals, { version: '1.2.3', domain: 'maker.test', pageKey: ['page-key', 'key'] })
-    sent(globals, { version: '9.9.9', domain: 'maker.test', pageKey: ['page-key', 'other'] })
+    sent(globals, {
+      version: '1.2.3',
+      domain: 'maker.test',
+      pageKey: ['page-key', 'key'],
+      requestIdHeader: 'id',
+    })
+    sent(globals, {
+      version: '9.9.9',
+      domain: 'maker.test',
+      pageKey: ['page-key', 'other'],
+      requestIdHeader: 'id',
+    })
     return { globals, fetched, headers }
   }
 

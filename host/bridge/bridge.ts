@@ -1,6 +1,6 @@
 /** The preload script: runs in an isolated context before every page, and exposes the host's services to it. */
 import { contextBridge, ipcRenderer } from 'electron'
-import { pageKeyHeader, readBridgeArguments } from './arguments.ts'
+import { pageKeyHeader, readBridgeArguments, requestIdHeader } from './arguments.ts'
 import { createBridgeObjects } from './objects.ts'
 import { injectAppVersionHeader } from './request-headers.ts'
 
@@ -12,4 +12,5 @@ injectAppVersionHeader({
   version: objects.systemApi.appVersion,
   domain: settings.makerDomain,
   pageKey: [pageKeyHeader, settings.pageKey],
+  requestIdHeader,
 })

@@ -341,6 +341,7 @@ export interface OneWayChannels {
   'scribe:renderer-ready': () => void
   'scribe:appointments-update': (appointments: TrayAppointment[]) => void
   'connectivity:renderer-online': () => void
+  'network:abort': (requestId: string) => void
   'updater:log': (message: string, data?: unknown) => void
   'login-pip:cancel': () => void
   /** Null removes the value. */
@@ -468,7 +469,11 @@ export interface BridgeObjects {
     stop: Invoke<'nalvoscribe-web:stop'>
     getUrl: Invoke<'nalvoscribe-web:url'>
   }
-  networkApi: { request: Invoke<'network:request'> }
+  networkApi: {
+    request: Invoke<'network:request'>
+    /** The page has given up one of its own `fetch` requests. */
+    abort: Send<'network:abort'>
+  }
   deepLinkApi: { onDeepLink: (handler: (url: string) => void) => () => void }
   printApi: { htmlToPdf: Invoke<'print:htmlToPdf'> }
   logApi: { log: Invoke<'log:write'> }

@@ -59,7 +59,7 @@ export function createBridgeObjects(
       stop: invoke('nalvoscribe-web:stop'),
       getUrl: invoke('nalvoscribe-web:url'),
     },
-    networkApi: { request: invoke('network:request') },
+    networkApi: { request: invoke('network:request'), abort: send('network:abort') },
     deepLinkApi: { onDeepLink: (handler) => subscribe('app:deep-link')(({ url }) => handler(url)) },
     printApi: { htmlToPdf: invoke('print:htmlToPdf') },
     logApi: { log: invoke('log:write') },

@@ -1,8 +1,11 @@
-/** The page's globals that get patched. */
+import type { BridgeObjects } from './contract.ts'
+
+/** The page's globals that get patched, or are used for it. */
 interface PageGlobals {
   location: { href: string }
   fetch: typeof fetch
   XMLHttpRequest: { prototype: PageRequest }
+  networkApi: Pick<BridgeObjects['networkApi'], 'abort'>
 }
 
 interface PageRequest {
@@ -16,27 +19,31 @@ interface RequestHeaderSettings {
   /** The maker's domain. */
   domain: string
   pageKey: [header: string, key: string]
+  requestIdHeader: string
 }
 
 /**
- * Sets "app-version" and the page key on the page's own requests to the maker's hosts. This function is injected as
- * source text, so it must not refer to anything outside itself.
+ * Sets "app-version" and the page key on the page's own requests to the maker's hosts. Each `fetch` also gets an id, by
+ * which the host aborts it when the page does: Electron doesn't tell the host. This function is injected as source text,
+ * so it must not refer to anything outside itself.
  */
 export function setRequestHeaders(
   page: PageGlobals,
-  { version, domain, pageKey }: RequestHeaderSettings,
+  { version, domain, pageKey, requestIdHeader }: RequestHeaderSettings,
 ): void {
   const marks = page as PageGlobals & { ['__nalvoAppVersionHeader']?: boolean }
   if (marks['__nalvoAppVersionHeader']) return
   marks['__nalvoAppVersionHeader'] = true
 
+  const parse = (url: string) =>
+    URL.canParse(url, page.location.href) ? new URL(url, page.location.href) : null
+  /** The host removes the page key and the id, and only sees HTTPS requests. */
+  const passesHost = (url: string) => parse(url)?.protocol === 'https:'
+
   const headersFor = (url: string): [string, string][] => {
-    const { hostname, protocol } = URL.canParse(url, page.location.href)
-      ? new URL(url, page.location.href)
-      : {}
+    const hostname = parse(url)?.hostname
     if (hostname !== domain && !hostname?.endsWith(`.${domain}`)) return []
-    // The host only sees HTTPS requests, and the key must not reach the network.
-    return protocol === 'https:' ? [['app-version', version], pageKey] : [['app-version', version]]
+    return passesHost(url) ? [['app-version', version], pageKey] : [['app-version', version]]
   }
 
   const ownFetch = page.fetch
@@ -45,13 +52,19 @@ export function setRequestHeaders(
     const url = input instanceof Request ? input.url : input.toString()
     // Presigned storage URLs can be on the maker's domain too. Callers opt out with `credentials: 'omit'`.
     const added = (init?.credentials ?? request?.credentials) === 'omit' ? [] : headersFor(url)
+    // A page can't give up a request that is meant to outlive it.
+    const outlivesPage = init?.keepalive ?? request?.keepalive
+    const id = passesHost(url) && !outlivesPage ? crypto.randomUUID() : null
+    if (id) added.push([requestIdHeader, id])
     if (!added.length) return ownFetch.call(page, input, init)
     const headers = new Headers(request?.headers)
     new Headers(init?.headers).forEach((value, name) => headers.set(name, value))
     for (const [name, value] of added) headers.set(name, value)
-    return request
+    const response = request
       ? ownFetch.call(page, new Request(request, { ...init, headers }))
       : ownFetch.call(page, input, { ...init, headers })
+    if (id) response.catch(() => page.networkApi.abort(id))
+    return response
   }
 
   type MarkedRequest = PageRequest & { ['__nalvoUrl']?: string }

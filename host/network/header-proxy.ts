@@ -1,5 +1,6 @@
 import { session } from 'electron'
 import { belongsToDomain } from '../../common/maker-url.ts'
+import { requestIdHeader } from '../bridge/arguments.ts'
 import type { Reporting } from '../contracts.ts'
 import type { CompletedRequest } from '../process/session-end.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
@@ -13,6 +14,8 @@ interface HeaderProxyOptions extends MakerHeaderOptions {
   onCompleted: (request: CompletedRequest) => void
 }
 
+/** For requests that no page can give up, such as those of images and workers. */
+const unnamedLimitMs = 120_000
 const allowedMethods = 'GET, POST, PUT, DELETE, PATCH, OPTIONS, HEAD'
 const allowedHeaders =
   'Content-Type, Authorization, auth, client-id, X-Requested-With, Accept, Accept-Language, Content-Language, ' +
@@ -24,6 +27,8 @@ const allowedHeaders =
 export function createHeaderProxy(options: HeaderProxyOptions) {
   const { environment, reporting, isOwnPage, onCompleted } = options
   let totalFailures = 0
+  /** The requests without a response yet, by the ids that their pages gave them. */
+  const waiting = new Map<string, AbortController>()
 
   async function forward(request: Request): Promise<Response> {
     const { url, method } = request
@@ -37,10 +42,16 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
 
     const isMakerUrl = belongsToDomain(url, environment.settings.makerDomain)
     const headers = new Headers(requested)
+    headers.delete(requestIdHeader)
     // The maker's services also accept the session cookie, so only requests that get the token may carry it.
     const cookies = isMakerUrl && hasPageKey(headers, options.pageKey)
     if (isMakerUrl) addMakerHeaders(headers, options)
     const redirects = redirectRule(request, isOwnPage)
+    // Electron's own signal never aborts. Once there is a response, Electron closes its body when the page is done with it.
+    const waits = new AbortController()
+    const id = requested.get(requestIdHeader)
+    if (id) waiting.set(id, waits)
+    const limit = id ? undefined : setTimeout(() => waits.abort(), unnamedLimitMs)
     let response: Response
     try {
       // Buffered: storage hosts require Content-Length, and a redirect may need the body again.
@@ -52,12 +63,14 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
         body,
         cookies,
         redirects,
-        signal: request.signal,
+        signal: waits.signal,
       })
     } catch (error) {
-      console.error(`[proxy] fetch error for ${shownUrl}:`, error)
-      countFailure(error, url)
+      if (!waits.signal.aborted) reportFailure(error, url)
       throw error
+    } finally {
+      clearTimeout(limit)
+      if (id) waiting.delete(id)
     }
     console.log(`[proxy] ${method} ${shownUrl} -> ${response.status}`)
     onCompleted({ method, url, statusCode: response.status })
@@ -70,7 +83,8 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
     })
   }
 
-  function countFailure(error: unknown, url: string): void {
+  function reportFailure(error: unknown, url: string): void {
+    console.error(`[proxy] fetch error for ${withoutQuery(url)}:`, error)
     totalFailures++
     if (totalFailures !== 1 && totalFailures % 20 !== 0) return
     const host = URL.canParse(url) ? new URL(url).host : 'unparseable'
@@ -82,6 +96,10 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
   }
 
   return {
+    /** A page has given up a request, which would keep its connection: Chromium opens only six to a server. */
+    abort: (requestId: string) => waiting.get(requestId)?.abort(),
+    /** The page is gone, and needs no response any more. */
+    abortAll: () => waiting.forEach((request) => request.abort()),
     install(): void {
       session.defaultSession.protocol.handle('https', forward)
       console.log('[proxy] HTTPS protocol handler registered')
