@@ -6,6 +6,7 @@ import type { PresignedUploadTarget } from '../protocol/envelope'
 export const MAX_FILE_SIZE = 3 * 1024 * 1024
 export const MAX_FILES_PER_MESSAGE = 3
 export const UPLOAD_FAILED_TEXT = 'Failed to upload files to presigned URL'
+const UPLOAD_LIMIT_MS = 120_000
 const ACCEPTED_TYPES = new Set(['application/pdf', 'image/jpeg', 'image/png', 'image/jpg'])
 
 const validateFile = (file: File) => ACCEPTED_TYPES.has(file.type) && file.size < MAX_FILE_SIZE
@@ -69,7 +70,10 @@ export class Filemanager {
     const ids: string[] = []
     try {
       for (const [i, { file, target }] of pairs.entries()) {
-        const response = await fetch(target.url, buildUploadRequest(target, file))
+        const response = await fetch(target.url, {
+          ...buildUploadRequest(target, file),
+          signal: AbortSignal.timeout(UPLOAD_LIMIT_MS),
+        })
         const { ok, status, statusText } = response
         if (!ok || isWebPage(await response.text()))
           throw new FileError(`Failed to upload ${file.name} to URL ${i + 1}: ${status} ${statusText}`, {

@@ -22,7 +22,7 @@ import {
 } from '../documents/save-queue'
 import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
-import { agentEvents, type RunParams } from './run-request'
+import { agentEvents, CONNECTION_LOST, type RunParams } from './run-request'
 import { isRunActive, reduceAgentEvent } from './run-snapshot'
 import { setStreamContent } from './stream-content'
 
@@ -72,7 +72,7 @@ export async function runAgentStream(
     else if (!(await recover())) {
       const failure = new Error('agui stream closed without terminal frame')
       const extra = { ...properties, doc_verified: false }
-      fail(entry, 'Connection lost before the note finished generating.', failure, extra)
+      fail(entry, CONNECTION_LOST, failure, extra)
     }
   } catch (error) {
     if (signal.aborted) return

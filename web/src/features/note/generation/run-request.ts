@@ -5,12 +5,16 @@
 import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { retry } from '@common/retry.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { currentAccessToken } from '@/core/access-token'
 import { getApiHost, getClientId } from '@/core/hosts'
 import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
 import type { AgentEvent } from './run-snapshot'
 
 export const RUN_FAILED = 'AG-UI run failed:'
+export const CONNECTION_LOST = 'Connection lost before the note finished generating.'
+/** How long the service may stay silent, before the note and within it. */
+const SILENCE_LIMIT_MS = 60_000
 
 export interface RunParams {
   sessionId: string
@@ -36,14 +40,16 @@ export async function* agentEvents(
   runId: string,
   signal: AbortSignal,
 ): AsyncGenerator<AgentEvent> {
-  const connect = async () => {
-    const response = await sendRunRequest(() => post(params, runId, signal))
+  const unlessSilent = <T>(work: (signal: AbortSignal) => Promise<T>) =>
+    withTimeLimit(SILENCE_LIMIT_MS, work, { signal, message: CONNECTION_LOST })
+  const connect = async (limited: AbortSignal) => {
+    const response = await sendRunRequest(() => post(params, runId, limited))
     if (response.ok) return response
     const { status, statusText } = response
     const text = await response.text().catch(() => '')
     throw new Error(`${RUN_FAILED} ${status} ${statusText} ${text}`, { cause: status })
   }
-  const response = await retry(connect, {
+  const response = await retry(() => unlessSilent(connect), {
     // Repeating a request for a new note might create two
     attempts: params.documentId ? 3 : 1,
     delayMs: [1000, 4000],
@@ -52,11 +58,17 @@ export async function* agentEvents(
     signal,
   })
   if (!response.body) throw new Error(`${RUN_FAILED} response has no body`)
+  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
+  const read = () => unlessSilent(() => reader.read())
   let rest = ''
-  for await (const text of response.body.pipeThrough(new TextDecoderStream())) {
-    const blocks = (rest + text).split(/\r?\n\r?\n/)
-    rest = blocks.pop()!
-    yield* blocks.flatMap(eventIn)
+  try {
+    for (let part = await read(); !part.done; part = await read()) {
+      const blocks = (rest + part.value).split(/\r?\n\r?\n/)
+      rest = blocks.pop()!
+      yield* blocks.flatMap(eventIn)
+    }
+  } finally {
+    reader.cancel().catch(() => {})
   }
   yield* eventIn(rest)
 }

@@ -50,14 +50,15 @@ const written = (document_id: string) => [
 const FINISHED = { type: 'RUN_FINISHED' }
 
 /** Arrives in chunks that split lines and multi-byte characters. */
-function stream(events: object[], { lineEnd = '\n', breaks = false } = {}): Response {
+function stream(events: object[], { lineEnd = '\n', breaks = false, stalls = false } = {}): Response {
   const blocks = [': alive', 'data: {half', ...events.map((event) => `data: ${JSON.stringify(event)}`)]
-  const bytes = new TextEncoder().encode(blocks.join(lineEnd + lineEnd) + (breaks ? '\n\n' : ''))
+  const bytes = new TextEncoder().encode(blocks.join(lineEnd + lineEnd) + (breaks || stalls ? '\n\n' : ''))
   let sent = 0
   const body = new ReadableStream<Uint8Array>({
     pull(controller) {
       if (sent < bytes.length) controller.enqueue(bytes.slice(sent, (sent += 5)))
       else if (breaks) controller.error(new TypeError('network error'))
+      else if (stalls) return new Promise(() => {})
       else controller.close()
     },
   })
@@ -229,18 +230,25 @@ it('asks for a note again after a passing failure, but not for a new one, which 
   expect((await ended('new')).phase).toBe('error')
 })
 
-it.each([true, false])('prefers the service’s note to a partial stream (broken: %s)', async (breaks) => {
-  agent.mockResolvedValue(stream(written('d1'), { breaks }))
-  vi.mocked(scribeService.getDocument)
-    .mockResolvedValueOnce({ ok: true, status_code: 200, data: {} })
-    .mockResolvedValue({
-      ok: true,
-      status_code: 200,
-      data: { tiptap_json: { type: 'doc', content: [{ type: 'paragraph' }] } },
-    })
-  expect(await run()).toMatchObject({ phase: 'finished', error: null })
-  expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
-})
+it.each([{}, { breaks: true }, { stalls: true }])(
+  'prefers the service’s note to a partial stream, %j',
+  async (how) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    agent.mockResolvedValue(stream(written('d1'), how))
+    vi.mocked(scribeService.getDocument)
+      .mockResolvedValueOnce({ ok: true, status_code: 200, data: {} })
+      .mockResolvedValue({
+        ok: true,
+        status_code: 200,
+        data: { tiptap_json: { type: 'doc', content: [{ type: 'paragraph' }] } },
+      })
+    const outcome = run()
+    await vi.advanceTimersByTimeAsync(120_000)
+    expect(await outcome).toMatchObject({ phase: 'finished', error: null })
+    expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
+  },
+)
 
 it('keeps what another computer has generated meanwhile, and the doctor has corrected there', async () => {
   agent.mockResolvedValue(stream([...written('d1'), FINISHED]))

@@ -54,13 +54,13 @@ const LARGE_IMAGE_BYTES = 1_000_000
  */
 async function embedded(url: string | undefined): Promise<string | undefined> {
   if (!url) return undefined
-  const image = await withTimeLimit(IMAGE_LIMIT_MS, () => asDataUrl(url)).catch(() => null)
+  const image = await withTimeLimit(IMAGE_LIMIT_MS, (signal) => asDataUrl(url, signal)).catch(() => null)
   if (image && (await canLoad(image))) return image
   return (await canLoad(url)) ? url : undefined
 }
 
-async function asDataUrl(url: string): Promise<string | null> {
-  const load = (cache?: RequestCache) => fetch(url, { credentials: 'omit', cache })
+async function asDataUrl(url: string, signal: AbortSignal): Promise<string | null> {
+  const load = (cache?: RequestCache) => fetch(url, { credentials: 'omit', cache, signal })
   // A copy cached by a plain image load has no CORS headers, and is refused.
   const response = await load().catch(() => load('reload'))
   const file = await response.blob()
