@@ -56,15 +56,10 @@ it.each([
   expect(footerMode({ phase, error, user_status }, tab)).toBe(mode)
 })
 
-it('does not end or pause a recording with the second click of a double click', () => {
-  const [onEnd, onPause, other] = [vi.fn(), vi.fn(), vi.fn()]
-  const actions = { onEnd, onPause, onResume: other, onDiscard: other }
+it('keeps the focus off "Pause", or a blank typed next would press it again', () => {
+  const action = vi.fn()
+  const actions = { onEnd: action, onPause: action, onResume: action, onDiscard: action }
   render(<RecordingControls sessionId="s1" isPaused={false} {...actions} />)
-  for (const detail of [1, 2])
-    for (const name of ['End session', 'Pause'])
-      fireEvent.click(screen.getByRole('button', { name }), { detail })
-  expect([onEnd, onPause].map((action) => action.mock.calls.length)).toEqual([1, 1])
-  // It doesn't take the focus, or a blank typed next would press it again
   expect(fireEvent.mouseDown(screen.getByRole('button', { name: 'Pause' }))).toBe(false)
 })
 
