@@ -87,7 +87,7 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   const { ravi, meera } = samplePatients
   database.put('appointments/sample-appointment-3', appointmentFor(meera, '9:30', 'CK'))
   database.put('appointments/sample-appointment-4', appointmentFor(ravi, '9:45', 'CK'))
-  await page.getByText(`${ravi.name}'s appointment now has another patient`).waitFor()
+  await page.getByText(`Check the patient and the context of ${ravi.name}'s visit`).waitFor()
   await footer.getByRole('button', { name: 'End visit' }).click()
   const confirmation = page.getByRole('alertdialog')
   await confirmation.getByRole('button', { name: 'End visit' }).click()

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { appointmentFor, sampleAppointments } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
-import { openApp } from './harness/app.ts'
+import { bringForward, openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
 import { expectAllAudio, heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
 import { until } from './harness/until.ts'
@@ -66,8 +66,11 @@ it('records one session for the right patient with their context, however a reco
       await page.getByRole('timer').getByText('00:03').waitFor()
     },
     'the keyboard, with context': (name) => prepare(name).then(() => page.keyboard.press('Alt+s')),
-    'the menu, with context': (name) =>
-      prepare(name).then(() => program.call('pressMenu', 'Start Recording')),
+    'the menu, with context': async (name) => {
+      await prepare(name)
+      await bringForward(page)
+      await program.call('pressMenu', 'Start Recording')
+    },
     'the card, with context typed earlier': async (name) => {
       await prepareAndLeave(name)
       await showList('Queue')

@@ -5,7 +5,7 @@ import { appointmentFor } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { samplePatients, type SamplePatient } from '@services/sample/people.ts'
-import { openApp } from './harness/app.ts'
+import { bringForward, openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
 import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
 import { until } from './harness/until.ts'
@@ -91,6 +91,7 @@ it('records the patient whose name is on screen, however the recording starts', 
 
   await sidebar.getByRole('tab', { name: 'Queue' }).click()
   await prepare(john)
+  await bringForward(page)
   await program.call('pressMenu', 'Start Recording')
   await expectRecordingOf(john)
   // At the length limit, the shortcut still ends this recording

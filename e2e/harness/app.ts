@@ -24,3 +24,6 @@ export async function openApp(
   await page.setViewportSize({ width: 1024, height: 660 })
   return { program, page, services: program.services }
 }
+
+/** The host doesn't know that a headless page has the focus until the page gets it. */
+export const bringForward = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event('focus')))

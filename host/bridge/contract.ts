@@ -359,7 +359,8 @@ export interface SyncChannels {
 
 /** The host sends to one page, or to all windows. */
 export interface PushChannels {
-  'scribe:start': () => void
+  /** `hadFocus` is whether the window was in front when the doctor asked for the recording. */
+  'scribe:start': (hadFocus: boolean) => void
   'scribe:pause': () => void
   'scribe:resume': () => void
   'scribe:stop': () => void

@@ -2,38 +2,42 @@ import { Listeners } from '../../common/listeners.ts'
 import type {
   CommandWord,
   NativeSessionEvent,
+  PushChannels,
   SessionSyncStatus,
   SetupPayload,
   WhatsAppStatus,
 } from './contract.ts'
 import type { TypedChannels } from './ipc.ts'
 
+/** The other commands' handlers ignore the argument. */
+type StartHandler = PushChannels['scribe:start']
+
 /**
  * Passes a recording command from the host to the page, and acknowledges each handler call. Commands that arrive before
  * the page subscribes are counted, and replayed to its first handler.
  */
 export function relayCommand({ subscribe, send }: TypedChannels, word: CommandWord) {
-  const handlers = new Set<{ run: () => void }>()
-  let pending = 0
-  const runAndAcknowledge = (handler: () => void) => {
+  const handlers = new Set<{ run: StartHandler }>()
+  let missed: boolean[] = []
+  const runAndAcknowledge = (handler: StartHandler, hadFocus: boolean) => {
     try {
-      handler()
+      handler(hadFocus)
     } catch {
       // Without an acknowledgement the host sends the command again.
       return
     }
     send('scribe:command-consumed')(word)
   }
-  subscribe(`scribe:${word}`)(() => {
-    if (handlers.size === 0) pending++
-    else for (const handler of Array.from(handlers)) runAndAcknowledge(handler.run)
+  subscribe(`scribe:${word}`)((hadFocus) => {
+    if (handlers.size === 0) missed.push(hadFocus)
+    else for (const handler of Array.from(handlers)) runAndAcknowledge(handler.run, hadFocus)
   })
-  return (run: () => void): (() => void) => {
+  return (run: StartHandler): (() => void) => {
     const handler = { run }
     handlers.add(handler)
-    const missed = pending
-    pending = 0
-    for (let i = 0; i < missed; i++) runAndAcknowledge(run)
+    const waiting = missed
+    missed = []
+    for (const hadFocus of waiting) runAndAcknowledge(run, hadFocus)
     return () => void handlers.delete(handler)
   }
 }

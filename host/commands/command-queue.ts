@@ -1,4 +1,4 @@
-import { BrowserWindow } from 'electron'
+import { BrowserWindow, type WebContents } from 'electron'
 import { push, type HostChannels } from '../bridge/channels.ts'
 import type { CommandWord } from '../bridge/contract.ts'
 import type { MainWindow, ScribeState, SendScribeCommand, TokenStore, WriteLog } from '../contracts.ts'
@@ -43,6 +43,8 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
   const ackTimers = new Map<CommandChannel, NodeJS.Timeout>()
   const ackRetries = new Map<CommandChannel, number>()
   let startAskedAt = 0
+  /** At the press: the host may bring the window forward before its page can take the command. */
+  let hadFocus = false
 
   const loadedWindow = () => {
     const window = mainWindow.get()
@@ -60,7 +62,10 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
 
   function sendScribeCommand(word: CommandWord, sourceEvent: string): void {
     const channel: CommandChannel = `scribe:${word}`
-    if (word === 'start') startAskedAt = performance.now()
+    if (word === 'start') {
+      startAskedAt = performance.now()
+      hadFocus = mainWindow.get()?.isFocused() ?? false
+    }
     if (mustNotStart(channel)) {
       const reason = scribe.recordingRunning ? 'already recording' : 'signed out'
       writeOverlayLog(`ignored start command — ${reason}`, { sourceEvent })
@@ -87,9 +92,14 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
       if (!target || requiresRendererReady) mainWindow.openMainWindow()
       return
     }
-    push(window.webContents, channel)
+    pushCommand(window.webContents, channel)
     writeOverlayLog('dispatching renderer command', { command: channel, sourceEvent })
     armCommandAck(channel, sourceEvent)
+  }
+
+  function pushCommand(page: WebContents, channel: CommandChannel): void {
+    if (channel === 'scribe:start') push(page, channel, hadFocus)
+    else push(page, channel)
   }
 
   function enqueueScribeCommand(channel: CommandChannel, sourceEvent: string): void {
@@ -133,7 +143,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
       })
     } else {
       ackRetries.set(channel, retries + 1)
-      push(window.webContents, channel)
+      pushCommand(window.webContents, channel)
       writeOverlayLog('renderer command ack timeout (retry dispatch)', {
         channel,
         sourceEvent,
@@ -150,7 +160,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
       if (mustNotStart(channel)) continue
       if (channel === 'scribe:start' && !readiness.rendererReady) commandQueue.push(channel)
       else {
-        push(window.webContents, channel)
+        pushCommand(window.webContents, channel)
         writeOverlayLog('flushed queued renderer command', { command: channel })
         armCommandAck(channel, 'flush-pending')
       }

@@ -16,9 +16,10 @@ function setUp({ loading = false } = {}) {
     loading,
     isLoadingMainFrame: () => page.loading,
     isDestroyed: () => false,
-    send: (channel: string) => sent.push(`${channel} ${Date.now() - startedAt}`),
+    send: vi.fn((channel: string, _hadFocus?: boolean) => sent.push(`${channel} ${Date.now() - startedAt}`)),
   }
-  const window = { webContents: page } as unknown as BrowserWindow
+  const isFocused = vi.fn(() => false)
+  const window = { webContents: page, isFocused } as unknown as BrowserWindow
   const readiness = createPageReadiness(silentReporting)
   const scribe = createScribeState()
   const startSettled = vi.fn<() => void>()
@@ -34,7 +35,20 @@ function setUp({ loading = false } = {}) {
     writeOverlayLog: () => {},
     startSettled,
   })
-  return { commands, focus, mainWindow, page, readiness, scribe, sent, startSettled, state, tokens, window }
+  return {
+    commands,
+    focus,
+    isFocused,
+    mainWindow,
+    page,
+    readiness,
+    scribe,
+    sent,
+    startSettled,
+    state,
+    tokens,
+    window,
+  }
 }
 
 it('queues a start until the page is ready, and other commands until it has loaded', () => {
@@ -79,6 +93,20 @@ it('opens the window for a start when the doctor has closed it, or its page is n
   readiness.signalled()
   commands.flushCommandQueue(window)
   expect(sent).toEqual(['scribe:start 0'])
+})
+
+it('tells the page whether its window had the focus at the press, and not only since it was opened for the start', () => {
+  const { commands, focus, isFocused, page, readiness, window } = setUp()
+  focus.mockImplementation(() => isFocused.mockReturnValue(true))
+  commands.sendScribeCommand('start', 'keyboard-shortcut')
+  expect(focus).toHaveBeenCalledOnce()
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  commands.sendScribeCommand('start', 'keyboard-shortcut')
+  expect(page.send.mock.calls).toEqual([
+    ['scribe:start', false],
+    ['scribe:start', true],
+  ])
 })
 
 it('collapses consecutive duplicate commands, and keeps the order', () => {

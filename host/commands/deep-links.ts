@@ -62,9 +62,10 @@ export function createDeepLinks(options: {
     },
     handleDeepLink(url) {
       pendingDeepLink = url
+      // First, while the focus is still where the doctor opened the link
+      runLinkCommand(url)
       mainWindow.focusMainWindow()
       deliverDeepLink(url)
-      runLinkCommand(url)
     },
     deliverPending() {
       if (pendingDeepLink) deliverDeepLink(pendingDeepLink)

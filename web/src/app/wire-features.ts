@@ -3,7 +3,6 @@ import { provideUserConfigSources } from '@/core/user-config'
 import { cancelSessionRuns, discardUnsavedNotes, startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
 import {
-  patientLinked,
   hasUnsentAudio,
   keepWaitingSessionsUpToDate,
   notesDue,
@@ -30,11 +29,6 @@ export function wireFeatures(): void {
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )
   notesDue.add(startSessionRuns)
-  patientLinked.add((sessionId, patient) => {
-    import('@/features/session/context')
-      .then(({ warnIfPreparedElsewhere }) => warnIfPreparedElsewhere(sessionId, patient))
-      .catch((error: unknown) => console.error("The patient's other sessions were not checked:", error))
-  })
   sessionRenewed.add((from, to) => {
     import('@/features/session/context')
       .then(({ movePreparation }) => movePreparation(from, to))

@@ -107,7 +107,7 @@ describe('recording control when embedded in a frame', () => {
     post({ type: 'scribe:start', payload })
     post(null)
     expect(setup.mock.calls).toEqual([[payload]])
-    expect(start.mock.calls).toEqual([[]])
+    expect(start.mock.calls).toEqual([[document.hasFocus()]])
     expect(pause).not.toHaveBeenCalled()
     for (const stop of [...stops, ...stops]) stop()
     post({ type: 'scribe:start' })

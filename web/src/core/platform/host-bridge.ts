@@ -14,7 +14,8 @@ type ScribeApi = BridgeObjects['scribeApi']
  * of its own origin: start, stop and setup then come as window messages, and the phase is reported back as one.
  */
 export interface HostBridgeAdapter {
-  onStart(handler: () => void): () => void
+  /** `hadFocus` is whether the window was in front when the doctor asked for the recording. */
+  onStart(handler: (hadFocus: boolean) => void): () => void
   onPause(handler: () => void): () => void
   onResume(handler: () => void): () => void
   onStop(handler: () => void): () => void
@@ -37,8 +38,8 @@ export interface HostBridgeAdapter {
 export const hostBridge: HostBridgeAdapter = {
   onStart: (handler) =>
     hostMember('scribeApi', 'onStartRequest')?.(handler) ??
-    subscribeWithoutRemoval(hostMember('scribeApi', 'onStart'), handler) ??
-    onWindowMessage('scribe:start', () => handler()),
+    subscribeWithoutRemoval(hostMember('scribeApi', 'onStart'), () => handler(document.hasFocus())) ??
+    onWindowMessage('scribe:start', () => handler(document.hasFocus())),
   onStop: (handler) =>
     hostMember('scribeApi', 'onStopRequest')?.(handler) ??
     subscribeWithoutRemoval(hostMember('scribeApi', 'onStop'), handler) ??

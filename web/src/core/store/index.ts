@@ -10,7 +10,7 @@ export {
 export { namePatientIfElsewhere } from './name-patient'
 export { newSessionDocument } from './session-document'
 export { hasBeenPublished, latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
-export { isOnlyAnotherSessionOnScreen, markSessionOnScreen } from './reloadable-texts'
+export { isOnlyAnotherSessionOnScreen, markSessionOnScreen, sessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isUnsaved } from './save-status'
 export { whenStore } from './when-store'

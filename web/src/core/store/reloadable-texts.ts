@@ -17,6 +17,9 @@ export function markSessionOnScreen(sessionId: string): () => void {
   return () => void onScreen.delete(sessionId)
 }
 
+/** Empty if the page shows none. */
+export const sessionOnScreen = (): string => [...onScreen].at(-1) ?? ''
+
 export const isOnlyAnotherSessionOnScreen = (sessionId: string) =>
   onScreen.size > 0 && !onScreen.has(sessionId)
 

@@ -6,6 +6,6 @@ export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefin
 export { useAppointments } from './use-appointments'
 export { summaryOf, usePatientsBulk, type PatientSummary } from './use-patients-bulk'
 export { useWhenOnline } from './use-when-online'
-export { readAppointment, readWaitingAppointments } from './waiting-appointments'
+export { readWaitingAppointments } from './waiting-appointments'
 export { isPermissionError } from './watch-appointments'
 export { useWorkspaceConfig, useWorkspaceId } from './workspace-config'

@@ -5,7 +5,7 @@ import { useAppStore } from '@/core/store'
 import { toAppointment, type QueueAppointment } from './appointment'
 import { dayQuery } from './day-query'
 
-export async function readAppointment(id: string): Promise<QueueAppointment> {
+async function readAppointment(id: string): Promise<QueueAppointment> {
   const db = await getFirestoreDb()
   const { doc, getDoc } = await import('firebase/firestore')
   const document = await getDoc(doc(db, 'appointments', id))

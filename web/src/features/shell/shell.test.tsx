@@ -2,15 +2,20 @@ import { act, cleanup, render } from '@testing-library/react'
 import { useEffect } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
-import { newSessionDocument, recordingSessionId, useAppStore, type SessionError } from '@/core/store'
+import {
+  markSessionOnScreen,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type SessionError,
+} from '@/core/store'
 import { firstIdOf, hasPendingCancel, scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
-import { traySessions } from './recording-session'
+import { traySessions } from './queue/appointment-sessions'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
 import { useRecordingShortcuts } from './use-recording-shortcuts'
@@ -25,10 +30,13 @@ const never = new Promise<never>(() => {})
 
 let path = ''
 function Shell() {
-  const { pathname } = useLocation()
+  const { pathname, search } = useLocation()
+  const current = useAppStore(({ sessionV2Ongoing }) => sessionV2Ongoing.recording_session_id)
   useEffect(() => {
     path = pathname
   })
+  const shownId = new URLSearchParams(search).get('id') ?? (pathname === '/new-session' ? current : '')
+  useEffect(() => markSessionOnScreen(shownId), [shownId])
   useHostCommands()
   useHostReports()
   useRecordingShortcuts()
@@ -77,6 +85,8 @@ const session = (
 
 beforeEach(() => {
   useAppStore.setState(useAppStore.getInitialState(), true)
+  const input_languages = [{ id: 'en', name: 'English' }]
+  store().setUserLevelPreferences({ ...store().userLevelPreferences, input_languages })
   const failure = { ok: false, status_code: 1005, error_code: 'internal_server_error', message: '' } as const
   vi.spyOn(scribeService, 'endRecording').mockResolvedValue(failure)
   vi.spyOn(scribeService, 'pauseRecording').mockReturnValue({
@@ -126,92 +136,65 @@ it('does not announce results from before a reload again', () => {
   expect(openShell().told).toEqual([['notifyRendererReady']])
 })
 
-describe('a start command from the host', () => {
-  const appointment: AppointmentStartRequest = {
-    appointmentId: 'a1',
-    oid: 'p1',
-    name: 'Meera',
-    age: '34',
-    gender: null,
-    mobile: null,
-  }
+const recorded = () => sdk.startRecordingForExistingSession.mock.calls.map(([{ txn_id }]) => txn_id)
+const allowRecording = () => {
+  vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
+  // A recording that had just begun would take no second press
+  sdk.startRecordingForExistingSession.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
+}
 
-  it.each([
-    ['onStart', undefined],
-    ['onStartWithAppointment', appointment],
-    ['onStartWithAppointment', { ...appointment, oid: '', name: 'Unknown' }],
-  ])('(%s) ends the running recording, and starts the next', (name, argument) => {
+it.each([
+  ['onStart', true, undefined],
+  ['onStartWithAppointment', { oid: 'p1', name: 'Meera', age: '34' }, 'Meera'],
+  ['onStartWithAppointment', { oid: '', name: 'Unknown' }, undefined],
+])(
+  'a start command (%s, %j) ends the running recording, and starts the next',
+  async (name, argument, patient) => {
+    allowRecording()
     const { command } = openShell()
     session('recording')
-    store().setSidebarActiveTab('my_queue')
-    command(name, argument)
+    const appointmentId = name === 'onStart' ? undefined : 'a1'
+    command(name, typeof argument === 'object' ? { ...argument, appointmentId } : argument)
     expect(scribeService.endRecording).toHaveBeenCalledOnce()
     expect(store().sessionV2ContentById.now?.phase).toBe('processing')
-    expect(path).toBe('/new-session')
-    expect(store()).toMatchObject({
-      autoStartRecording: true,
-      sidebarActiveTab: 'past_sessions',
-      sessionV2Ongoing: { recording_session_id: '' },
-      queueRecordingAppointmentId: argument ? 'a1' : null,
-    })
-    expect(store().pendingQueueHandoff?.patient).toEqual(
-      argument && (argument.oid ? { oid: 'p1', username: 'Meera', age: 34, biologicalSex: '' } : null),
-    )
-  })
-})
+    await vi.waitFor(() => expect([path, recorded()]).toEqual(['/new-session', [recordingSessionId()]]))
+    const { patient_details, additional_data } = sessionOf(recordingSessionId())!
+    expect([patient_details?.username, additional_data['a_id']]).toEqual([patient, appointmentId])
+  },
+)
 
 it.each([
   ['the key', '/session?id=fatima', 'fatima', '/session'],
   ['the host', '/session?id=fatima', 'fatima', '/session'],
   ['the key', '/new-session', 'john', '/new-session'],
   ['the host', '/new-session', 'john', '/new-session'],
-  ['the host', '/template', 'john', '/new-session'],
-  ['the key', '/session?id=finished', null, '/session'],
-  ['the host', '/session?id=finished', null, '/new-session'],
-  ['the host', '/session?id=hindi', 'hindi', '/session'],
-  ['the host', '/session?id=attachment', 'attachment', '/session'],
-  ['the host', '/session?id=unread', 'unread', '/session'],
-  ['the host', '/session?id=nobody', null, '/new-session'],
-  ['the host', '/session?id=yesterday', null, '/new-session'],
-  ['the host', '/session?id=published', null, '/new-session'],
+  ['the host', '/template', 'a new session', '/new-session'],
+  ['another program', '/new-session', 'a new session', '/new-session'],
+  ['the key', '/session?id=finished', 'a new session', '/new-session'],
+  ['the host', '/session?id=finished', 'a new session', '/new-session'],
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
-  vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
-  const record = sdk.startRecordingForExistingSession
-  record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
-  for (const oid of ['fatima', 'john', 'yesterday'])
+  allowRecording()
+  const created_at = String(Date.now())
+  for (const oid of ['fatima', 'john'])
     store().setSessionV2Content(oid, {
-      created_at: String(Date.now() - (oid === 'yesterday' ? 86_400_000 : 0)),
+      created_at,
       patient_details: { oid, username: oid, age: 40, biologicalSex: 'O' },
     })
-  const created_at = String(Date.now())
-  const settings = store().userLevelPreferences
-  store().setSessionV2Content('nobody', { created_at, session_config: settings })
-  const input_languages = [{ id: 'hi', name: 'Hindi' }]
-  store().setSessionV2Content('hindi', { created_at, session_config: { ...settings, input_languages } })
-  store().setSessionV2Content('attachment', { created_at, session_context: { attachments: [{ id: 'd1' }] } })
-  const context = newSessionDocument({ document_id: 'd2', document_name: '', document_type: 'context' })
-  store().setSessionV2Content('unread', { created_at, context: [context] })
-  const typed = newSessionDocument({ document_id: 'd3', document_name: 'Note 1', document_type: 'notes' })
-  const documents = [{ ...typed, publish: { emr_webhook: { status: 'unpublished' } } }]
-  store().setSessionV2Content('published', { created_at, documents })
   store().setSessionV2Content('finished', { phase: 'output' })
   store().setRecordingSessionId('john')
-
   const { press, command } = openShell(address)
   if (source === 'the key') press('s')
-  else command('onStart')
-  if (expected)
-    await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: expected }]]), 5000)
-  else expect([recordingSessionId(), record.mock.calls]).toEqual([source === 'the key' ? 'john' : '', []])
+  else command('onStart', source === 'the host')
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
+  const [id = ''] = recorded()
+  expect(sessionOf(id)?.patient_details?.oid ?? 'a new session').toBe(expected)
   expect(path).toBe(pathAfter)
 })
 
 it.each(['here', 'yesterday', 'on another computer', 'before they were registered'])(
   'records a patient from the tray into the session prepared %s',
   async (place) => {
-    vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
-    const record = sdk.startRecordingForExistingSession
-    record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
+    allowRecording()
     const prepared = {
       created_at: String(Date.now() - (place === 'yesterday' ? 86_400_000 : 0)),
       additional_data: { a_id: 'a1' },
@@ -229,8 +212,7 @@ it.each(['here', 'yesterday', 'on another computer', 'before they were registere
     const oid = place === 'before they were registered' ? '' : 'p1'
     command('onStartWithAppointment', { appointmentId: 'a1', oid, name: 'Meera' })
     // Or into the one that takes its place today
-    const recorded = () => record.mock.calls.map(([{ txn_id }]) => firstIdOf(txn_id))
-    await vi.waitFor(() => expect(recorded()).toEqual(['prepared']), 5000)
+    await vi.waitFor(() => expect(recorded().map(firstIdOf)).toEqual(['prepared']), 5000)
     await vi.waitFor(() => expect(path).toBe('/new-session'))
   },
 )
@@ -257,7 +239,7 @@ it('handles the keyboard shortcuts', () => {
   press('p')
   expect(store().sessionV2ContentById.now?.phase).toBe('processing')
   press('n')
-  expect([path, store().autoStartRecording]).toEqual(['/new-session', true])
+  expect([path, recordingSessionId() === 'now']).toEqual(['/new-session', false])
 })
 
 it.each([

@@ -1,31 +1,29 @@
 import { useEffect } from 'react'
-import { useNavigate } from 'react-router'
 import { useAppStore } from '@/core/store'
-import { holdsRecordingKey, isCapturingShortcut, useLatest } from '@/core/ui'
+import { holdsRecordingKey, isCapturingShortcut } from '@/core/ui'
 import {
   beginNewSession,
   pauseLiveRecording,
   resumePausedRecording,
   startOrEndRecording,
 } from './recording-session'
-import { useSessionView } from './use-session-view'
+import { useOpenPage } from './sidebar/open-page'
 
 /** With Alt, or Ctrl on a Mac: S starts or ends the recording, P pauses or resumes it, N begins the next session. */
 export function useRecordingShortcuts(): void {
-  const navigate = useLatest(useNavigate())
-  const view = useSessionView()
+  const openPage = useOpenPage()
 
   useEffect(() => {
+    const openNewSession = () => openPage('/new-session')
     const actions: Record<string, () => void> = {
-      s: () => startOrEndRecording(view.current),
+      s: () => startOrEndRecording(openNewSession),
       p: () => {
         if (!pauseLiveRecording()) resumePausedRecording()
       },
-      n: () =>
-        beginNewSession(() => {
-          useAppStore.getState().refreshPastSessionsCallback?.()
-          void navigate.current('/new-session', { replace: true })
-        }),
+      n: () => {
+        beginNewSession(openNewSession)
+        useAppStore.getState().refreshPastSessionsCallback?.()
+      },
     }
     const onKeyDown = (event: KeyboardEvent) => {
       const action = holdsRecordingKey(event) && actions[event.key.toLowerCase()]
@@ -36,5 +34,5 @@ export function useRecordingShortcuts(): void {
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [navigate, view])
+  }, [openPage])
 }

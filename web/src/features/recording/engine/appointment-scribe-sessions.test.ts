@@ -71,7 +71,7 @@ it("stores an appointment's sessions separately for each doctor", async () => {
 })
 
 it('warns when another computer has opened the same visit before either session was linked', async () => {
-  const warning = vi.spyOn(toast, 'warning')
+  const warning = vi.spyOn(toast, 'show')
   const linkedAt = (created_at: number) => ({
     meta_data: { scribe_sessions: { doctor: [{ txn_id: 'elsewhere', created_at }] } },
   })

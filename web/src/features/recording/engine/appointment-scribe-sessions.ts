@@ -1,7 +1,7 @@
 /** Links from an appointment to the sessions recorded for it. They are stored on the appointment. */
 import { getFirestoreDb } from '@/core/realtime'
 import { changeSession, sessionOf, useAppStore } from '@/core/store'
-import { toast } from '@/core/ui'
+import { warnOfPatient } from './patient-warning'
 
 export interface ScribeSessionLink {
   /** The session's id. */
@@ -65,15 +65,7 @@ export async function linkSessionToAppointment(appointmentId: string, sessionId:
     )
     return [{ txn_id: sessionId, context_synced: false, completed: false, created_at }, ...others]
   })
-  // The next patient may be on screen before anybody reads it
-  const patient = sessionOf(sessionId)?.patient_details?.username || 'this patient'
-  if (isOpenedTwice)
-    toast.warning(`Another computer opened ${patient}'s visit at the same time`, {
-      id: `opened-twice-${sessionId}`,
-      description:
-        'What is typed there is not shown here. To use the same session, choose it under "Sessions".',
-      untilDismissed: true,
-    })
+  if (isOpenedTwice) warnOfPatient(sessionId, sessionOf(sessionId)?.patient_details?.username)
   return isLinked
 }
 

@@ -1,9 +1,11 @@
+import { canonicalJson } from '@common/canonical-json.ts'
 import { Listeners } from '@common/listeners.ts'
 import { randomSessionId } from '@common/session-id.ts'
 import { GENERIC_ERROR, NO_INTERNET } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
+  changeSession,
   recordingSessionId,
   sessionOf,
   useAppStore,
@@ -13,7 +15,7 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
-import { refreshPatientBriefly } from '@/features/patient'
+import { refreshPatientByOid } from '@/features/patient'
 import { alertNotStarted } from './alert-doctor'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
@@ -48,9 +50,6 @@ interface NewSession {
 
 /** Emits when a session has got another id: the service's, or that of a new session in the place of an unused one. */
 export const sessionReplaced = new Listeners<[sessionId: string]>()
-
-/** Emits when a session has got its patient, and again when it is about to be used for them. */
-export const patientLinked = new Listeners<[sessionId: string, patient: SessionPatient]>()
 
 const firstIds = new Map<string, string>()
 
@@ -183,7 +182,7 @@ async function create(request: NewSession): Promise<string | null> {
   latest = { localId, handoff, request: { encounter_id, onCreated, willRecord }, preferred }
   const replacedId = request.replacedId ?? retried?.localId
   if (replacedId) changeId(replacedId, localId)
-  const knownPatient = request.patient_details ?? handoff?.patient ?? null
+  const patient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's, nor block the queue's buttons.
   if (store.queueRecordingAppointmentId !== appointment?.a_id) store.setQueueRecordingAppointmentId(null)
@@ -191,7 +190,7 @@ async function create(request: NewSession): Promise<string | null> {
   try {
     store.setSessionV2Content(localId, {
       phase: 'idle',
-      patient_details: knownPatient,
+      patient_details: patient,
       session_config,
       conversation_id: request.conversation_id ?? null,
       ...(appointment && { additional_data: appointment }),
@@ -199,7 +198,6 @@ async function create(request: NewSession): Promise<string | null> {
     store.setRecordingSessionId(localId)
     store.setNewSessionId(localId)
 
-    const patient = handoff && knownPatient ? await withLatestDetails(knownPatient) : knownPatient
     const additional_data = {
       model_training_consent: store.userLevelPreferences.model_training_consent.value,
       system_info: collectSystemInfo(),
@@ -230,8 +228,7 @@ async function create(request: NewSession): Promise<string | null> {
     const tele_link = handoff?.teleLink ?? null
     takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
-    // What was prepared in a replaced session goes along
-    if (patient?.oid && !request.replacedId) patientLinked.emit(session_id, patient)
+    if (handoff && patient?.oid) void correctPatient(session_id, patient)
     if (request.conversation_id) saveConversation(session_id, request.conversation_id).catch(() => {})
     onCreated?.(session_id)
     setTelemetrySession(session_id)
@@ -321,11 +318,19 @@ function appointmentOf(handoff: PendingQueueHandoff | null) {
 }
 
 /** The front desk may have completed or corrected a patient's details since the queue was loaded. */
-async function withLatestDetails(patient: SessionPatient): Promise<SessionPatient> {
-  const { oid } = patient
-  if (oid) await refreshPatientBriefly(oid)
-  const latest = useAppStore.getState().patientsByOid[oid]
-  return latest?.username ? latest : patient
+async function correctPatient(sessionId: string, sent: SessionPatient): Promise<void> {
+  await refreshPatientByOid(sent.oid)
+  const patient = useAppStore.getState().patientsByOid[sent.oid]
+  const session = sessionOf(sessionId)
+  if (!patient?.username || session?.patient_details?.oid !== sent.oid || session.ui.is_patient_changing)
+    return
+  const patient_details = patientFields(patient)
+  if (canonicalJson(patient_details) === canonicalJson(patientFields(sent))) return
+  changeSession(sessionId, { patient_details: patient })
+  withAuthRetry(
+    () => scribeService.patchSessionStatus({ patient_details }, sessionId),
+    'correct patient',
+  ).catch(() => {})
 }
 
 const patientFields = ({ oid, username, age, biologicalSex }: SessionPatient) => ({

@@ -28,7 +28,6 @@ export {
   findContextDocument,
 } from './context-document'
 export {
-  patientLinked,
   createSession,
   dropFailedCreation,
   firstIdOf,
@@ -52,12 +51,12 @@ export {
 export { isRecordedHere } from './live-recordings'
 export { useMicrophonePermission } from './microphone-permission'
 export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './partner-summary'
+export { patientToastId, warnOfPatient } from './patient-warning'
 export { pauseRecording, resumeRecording } from './pause-recording'
 export { cancelAtService, hasPendingCancel } from './pending-cancels'
 export { readUserConfig } from './read-user-config'
 export { isRecordingEndable, isSessionBusy } from './recording-phase'
-export { isOutdated, removeRenewed, renewUnusable, sessionRenewed } from './renew-session'
-export { replaceLeftOver } from './replace-left-over'
+export { removeRenewed, renewLeftOver, renewSession, sessionRenewed } from './renew-session'
 export { saveConversation } from './save-conversation'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK } from './sdk-provider'
@@ -66,7 +65,6 @@ export {
   getLatestSessionId,
   isRecentlyLoaded,
   loadSessionDetails,
-  patientToastId,
   readForPage,
   refreshSessionPatient,
 } from './session-loader'
@@ -79,7 +77,10 @@ export {
   startBackgroundPoll,
 } from './session-poll'
 export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
-export { hasJustStarted, sessionsBeingDeleted, sessionsWithUpload, startRecording } from './start-recording'
+export { isOutdated } from './session-to-record'
+export { hasJustStarted, startRecording } from './start-recording'
+export { chooseSession, recordNewSession } from './start-session'
+export { sessionsBeingDeleted, sessionsWithUpload, useIsStarting, whileStarting } from './starting'
 export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'
 export { useRecordingEvents } from './use-recording-events'

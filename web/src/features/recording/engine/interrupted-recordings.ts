@@ -19,7 +19,8 @@ import { downloadLocalAudio } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
-import { readSessionDetails, warnIfForAnother } from './session-loader'
+import { warnIfForAnother } from './patient-warning'
+import { readSessionDetails } from './session-loader'
 import { pollForNotes } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */

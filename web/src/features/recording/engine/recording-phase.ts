@@ -7,7 +7,7 @@ export const isSessionBusy = (session: SessionContent | null | undefined): boole
   isRecordingEndable(session) || session?.phase === 'processing'
 
 /** Whether the session was prepared, but no recording of it was ever started. */
-export const waitsForRecording = (session: SessionContent | undefined): session is SessionContent =>
+export const wasNeverRecorded = (session: SessionContent | undefined): session is SessionContent =>
   session?.phase === 'idle' && ['', 'init'].includes(session.user_status)
 
 /** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */

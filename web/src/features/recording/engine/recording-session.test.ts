@@ -11,7 +11,7 @@ import {
   useAppStore,
   type PendingQueueHandoff,
 } from '@/core/store'
-import { refreshPatientBriefly } from '@/features/patient'
+import { refreshPatientByOid } from '@/features/patient'
 import {
   chooseMicrophone,
   discardSessionById,
@@ -23,14 +23,14 @@ import {
   resumeRecording,
   resumeInterruptedRecordings,
   removeRenewed,
-  renewUnusable,
+  renewSession,
   sessionRenewed,
   setSessionError,
   startBackgroundPoll,
   startRecording,
   useEndVisit,
 } from '.'
-import { createSession, dropFailedCreation, patientLinked } from './create-session'
+import { createSession, dropFailedCreation } from './create-session'
 import { stopProcessing } from './discard-session'
 import { loadSession } from './load-session'
 import { localAudioStore } from './local-audio-store'
@@ -188,12 +188,7 @@ describe('createSession', () => {
     }
     store().setUserLevelPreferences({ ...store().userLevelPreferences, ...config })
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', clinicId: 'c1' })
-    // The front desk has corrected her age since the queue was loaded
-    vi.mocked(refreshPatientBriefly).mockImplementationOnce(async (oid) =>
-      store().setPatientByOid(oid, { oid, username: 'Meera', age: 14, biologicalSex: 'F' }),
-    )
     const id = await createSession({ encounter_id: 'e1' })
-    expect(sessionOf(id!)?.patient_details?.age).toBe(14)
     expect(sdk.sessions.createSession).toHaveBeenCalledExactlyOnceWith(
       {
         session_id: id,
@@ -204,7 +199,7 @@ describe('createSession', () => {
         upload_type: 'chunked',
         communication_protocol: 'http',
         session_mode: 'dictation',
-        patient_details: { oid: 'Meera', name: 'Meera', age: '14', gender: 'F' },
+        patient_details: { oid: 'Meera', name: 'Meera', age: '40', gender: 'F' },
         additional_data: {
           ...config,
           model_training_consent: true,
@@ -217,6 +212,22 @@ describe('createSession', () => {
       },
       'v2',
     )
+  })
+
+  it("corrects the patient's details afterwards, which the front desk has changed since the queue was loaded", async () => {
+    const directory = later<void>()
+    vi.mocked(refreshPatientByOid).mockImplementationOnce(async (oid) => {
+      await directory.promise
+      store().setPatientByOid(oid, { oid, username: 'Meera', age: 14, biologicalSex: 'F' })
+    })
+    store().setPendingQueueHandoff(handoff('Meera'))
+    const id = (await createSession())!
+    directory.settle()
+    const patient_details = { oid: 'Meera', name: 'Meera', age: '14', gender: 'F' }
+    await vi.waitFor(() =>
+      expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledExactlyOnceWith({ patient_details }, id),
+    )
+    expect(sessionOf(id)?.patient_details?.age).toBe(14)
   })
 
   it('stores the error when creation fails', async () => {
@@ -328,13 +339,16 @@ describe('a session that was prepared earlier', () => {
   }
   const refuse = () => sdk.sessions.createSession.mockRejectedValueOnce(new Error('Offline'))
 
+  const readAs = (user_status: string) => ({ ok: true, status_code: 200, data: { user_status } })
+
   it.each([
-    ['on another day', { created_at: hoursAgo(24) }],
-    ['and has expired', { expires_at: hoursAgo(1) }],
-    ['and was deleted on another computer', { created_at: minutesAgo(2) }],
-  ])('%s is replaced at the start, for the same patient and appointment', async (_when, times) => {
+    ['on another day', { created_at: hoursAgo(24) }, readAs('init')],
+    ['and has expired', { expires_at: hoursAgo(1) }, readAs('init')],
+    ['and was deleted on another computer', { created_at: minutesAgo(2) }, { ok: false, status_code: 404 }],
+    ['and was cancelled on another computer', { created_at: minutesAgo(2) }, readAs('cancelled')],
+  ])('%s is replaced at the start, for the same patient and appointment', async (_when, times, response) => {
     const prepared = await prepare(times)
-    sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: false, status_code: 404 })
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce(response)
     await startRecording(prepared)
     expect(recordingSessionId()).not.toBe(prepared)
     expect(sessionOf(recordingSessionId())).toMatchObject({
@@ -356,13 +370,11 @@ describe('a session that was prepared earlier', () => {
     expect(sessionOf(prepared)?.phase).toBe('output')
   })
 
-  it('is recorded after a look for what was typed about its patient in another one since', async () => {
-    const prepared = await prepare({ created_at: minutesAgo(0.5) })
-    const looked = vi.fn()
-    onTestFinished(patientLinked.add(looked))
+  it('is recorded if the service gives it a status that says nothing about a recording', async () => {
+    const prepared = await prepare({ created_at: minutesAgo(2) })
+    sdk.sessions.getSessionDetails.mockResolvedValue(readAs('opened'))
     await startRecording(prepared)
     expect(sessionOf(prepared)?.phase).toBe('recording')
-    expect(looked).toHaveBeenCalledWith(prepared, expect.objectContaining({ username: 'Meera' }))
   })
 
   it('is recorded for the patient to whom another computer has given it, and the doctor is told', async () => {
@@ -372,7 +384,7 @@ describe('a session that was prepared earlier', () => {
     await startRecording(prepared)
     expect(sessionOf(prepared)?.phase).toBe('recording')
     await vi.waitFor(() => expect(sessionOf(prepared)?.patient_details?.username).toBe('Ravi'))
-    expect(shownAlerts()).toContain("Meera's session is now Ravi's")
+    expect(shownAlerts()).toContain("Check the patient and the context of Meera's visit")
     toast.dismiss()
   })
 
@@ -407,7 +419,7 @@ describe('a session that was prepared earlier', () => {
     const answer = later<void>()
     const refusal = answer.promise.then(() => Promise.reject(new Error('Offline')))
     sdk.sessions.createSession.mockReturnValueOnce(refusal)
-    void renewUnusable(opened, new Set([opened]), false)
+    void renewSession(opened)
     await vi.waitFor(() => expect(recordingSessionId()).not.toBe(opened))
     const started = startRecording(recordingSessionId())
     refuse()
@@ -806,7 +818,9 @@ describe('after a reload', () => {
     sdk.sessions.getSessionDetails.mockResolvedValue({ ...response, data: { ...data, patient_details } })
     hasCopies.mockResolvedValue(true)
     window.dispatchEvent(new Event('online'))
-    await vi.waitFor(() => expect(shownAlerts()).toEqual(["Kiran's session is now Ravi's"]))
+    await vi.waitFor(() =>
+      expect(shownAlerts()).toEqual(["Check the patient and the context of Kiran's visit"]),
+    )
     toast.dismiss('patient-s1')
   })
 

@@ -1,60 +1,56 @@
 import { Listeners } from '@common/listeners.ts'
-import { startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
-import { parseServiceTime } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
-import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionContent } from '@/core/store'
+import {
+  isBlankSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  whenStore,
+  type SessionContent,
+} from '@/core/store'
+import { isTypingAhead } from '@/core/ui'
 import { toSessionPatient } from '@/features/patient'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
+import { warnIfForAnother } from './patient-warning'
 import { cancelAtService } from './pending-cancels'
-import { waitsForRecording } from './recording-phase'
 import { scribeService } from './scribe-service'
-import { loadSessionDetails, warnIfForAnother } from './session-loader'
+import { loadSessionDetails } from './session-loader'
+import { isExpired, isOutdated } from './session-to-record'
+import { isStarting, sessionsWithUpload } from './starting'
 
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
-
-export const isExpired = ({ expires_at }: SessionContent) => {
-  const end = parseServiceTime(expires_at)
-  return end !== null && end.getTime() <= Date.now()
-}
-
-export function isOutdated(session: SessionContent | undefined, today = startOfDay().getTime()): boolean {
-  if (!waitsForRecording(session)) return false
-  const created = parseServiceTime(session.created_at)
-  return isExpired(session) || (created !== null && created.getTime() < today)
-}
 
 /**
  * What the doctor's other computers, on which a waiting session is open too, have done with it. Null if that can't be
  * found out now.
  */
-export async function usageElsewhere(sessionId: string): Promise<'none' | 'used' | 'deleted' | null> {
+export async function usageElsewhere(sessionId: string): Promise<'none' | 'used' | 'cancelled' | null> {
   const before = sessionOf(sessionId)
   const { ok, status_code, data } = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, false, 'v2'),
     'get session details',
   )
-  if (!ok) return status_code === 404 ? 'deleted' : null
+  if (!ok) return status_code === 404 ? 'cancelled' : null
   // The doctor may be looking at the patient whom the page has named until now
   if (warnIfForAnother(sessionId, before, toSessionPatient(data?.['patient_details'])))
     loadSessionDetails(sessionId).catch(() => {})
-  return data?.['user_status'] === 'init' ? 'none' : 'used'
+  const userStatus = data?.['user_status']
+  if (userStatus === 'cancelled') return 'cancelled'
+  return userStatus === 'recording_started' || userStatus === 'commit' ? 'used' : 'none'
 }
 
 /**
- * Call before a recording, or before a visit is typed. A session that was prepared on an earlier day would put that day on
- * the note, and may take no audio any more, nor does one that was deleted: its patient and appointment get a new one.
- * Resolves to the session to record into, or null on failure. `ownIds` gets the new session's local id, so that its start
- * does not look superseded.
+ * Begins a new session of today for the same patient and appointment. Resolves to the session to record into, or null on
+ * failure. `ownIds` gets the new session's local id, so that its start does not look superseded.
  */
-export async function renewUnusable(
+export async function renewSession(
   sessionId: string,
-  ownIds: Set<string>,
-  isDeleted: boolean,
+  ownIds = new Set([sessionId]),
+  isCancelled = false,
 ): Promise<string | null> {
-  if (!isDeleted && !isOutdated(sessionOf(sessionId))) return sessionId
   // Yesterday's patient, whom the doctor is just replacing, must not go along, nor must their history.
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const session = sessionOf(sessionId)
@@ -70,7 +66,7 @@ export async function renewUnusable(
     encounter_id: fieldText(session.additional_data['encounter_id']),
     onCreated: (created) => sessionRenewed.emit(sessionId, created),
     onRefused() {
-      if (isDeleted || isExpired(session) || recordingSessionId() !== localId) return null
+      if (isCancelled || isExpired(session) || recordingSessionId() !== localId) return null
       // A consultation with yesterday's date is better than none.
       store.clearSessionV2Content(localId)
       store.setRecordingSessionId(sessionId)
@@ -107,4 +103,21 @@ export async function removeRenewed(sessionId: string): Promise<void> {
   useAppStore.getState().clearSessionV2Content(sessionId)
   await cancelAtService(sessionId)
   useAppStore.getState().refreshPastSessionsCallback?.()
+}
+
+/** Call on the new session's page when a day begins. A note that is typed into an empty session would get its old date. */
+export async function renewLeftOver(today: number): Promise<void> {
+  const sessionId = recordingSessionId()
+  if (!isLeftOver(sessionId, today)) return
+  // Another computer may have used it. Without a network, no other could be had.
+  if ((await loadSessionDetails(sessionId).catch(() => null)) === null) return
+  if (sessionId === recordingSessionId() && isLeftOver(sessionId, today)) await renewSession(sessionId)
+}
+
+function isLeftOver(sessionId: string, today: number): boolean {
+  const session = sessionOf(sessionId)
+  if (!isOutdated(session, today) || !isBlankSession(session)) return false
+  // After a restart, nobody has read the text yet
+  const mayHaveContext = session?.context.some(({ content }) => content === null)
+  return !mayHaveContext && !isTypingAhead() && !isStarting() && !sessionsWithUpload.has(sessionId)
 }

@@ -11,13 +11,12 @@ import {
   useAppStore,
   type SessionContent,
   type SessionDocument,
-  type SessionPatient,
 } from '@/core/store'
-import { toast } from '@/core/ui'
 import { INPUT_LANGUAGES } from '@/core/user-config'
 import { refreshPatientBriefly, toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
 import { fieldsBeingSaved, withLaterChanges } from './later-changes'
+import { warnIfForAnother } from './patient-warning'
 import { withPendingWithdrawals } from './pending-withdrawals'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
@@ -102,29 +101,6 @@ export async function readForPage(sessionId: string): Promise<void> {
   const details = await readSessionDetails(sessionId)
   if (!isOnlyAnotherSessionOnScreen(sessionId))
     warnIfForAnother(sessionId, before, toSessionPatient(details?.['patient_details']))
-}
-
-/** Of the messages about a session's patient, which go once the doctor changes the patient here. */
-export const patientToastId = (sessionId: string) => `patient-${sessionId}`
-
-/**
- * Call when a session has been read for its page or its recording. A nurse may have used a patient's card for a walk-in,
- * whose session the card still opens here.
- */
-export function warnIfForAnother(
-  sessionId: string,
-  before: SessionContent | undefined,
-  patient: SessionPatient | null | undefined,
-): boolean {
-  const shown = before?.patient_details
-  if (!shown?.oid || !patient?.oid || patient.oid === shown.oid || before?.ui.is_patient_changing)
-    return false
-  toast.warning(`${shown.username}'s session is now ${patient.username}'s`, {
-    id: patientToastId(sessionId),
-    description: 'Another computer changed it. If that is wrong, replace the patient.',
-    untilDismissed: true,
-  })
-  return true
 }
 
 /** The response must not mark a running recording as finished, nor one whose audio could not be sent. */

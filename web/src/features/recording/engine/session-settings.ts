@@ -13,8 +13,8 @@ import { defaultsSaves, isUserConfigMirrored } from '@/core/user-config'
 import { withRetry } from '../sdk/protocol/with-retry'
 import { whenCreated } from './create-session'
 import { keepWhileSaving } from './later-changes'
-import { isRecordingEndable, waitsForRecording } from './recording-phase'
-import { isExpired } from './renew-session'
+import { isRecordingEndable, wasNeverRecorded } from './recording-phase'
+import { isExpired } from './session-to-record'
 import { scribeService } from './scribe-service'
 
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
@@ -83,7 +83,7 @@ export function keepWaitingSessionsUpToDate(): () => void {
     // Fallbacks after a failed read are not the doctor's choice.
     if (defaults === before || !isUserConfigMirrored()) return
     for (const [sessionId, session] of Object.entries(sessionV2ContentById)) {
-      if (!waitsForRecording(session)) continue
+      if (!wasNeverRecorded(session)) continue
       void takeOverSettings(sessionId, before, defaults)
       void takeOverConsent(sessionId, defaults.model_training_consent.value)
     }

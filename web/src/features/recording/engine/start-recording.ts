@@ -15,28 +15,24 @@ import { alertIfMicrophoneRefused, notifyNotStartedIfAway } from './alert-doctor
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
-import { patientLinked, recordOnceCreated, whenCreated } from './create-session'
+import { recordOnceCreated, whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
-import { isSessionBusy, waitsForRecording } from './recording-phase'
+import { isSessionBusy, wasNeverRecorded } from './recording-phase'
 import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
-import { isOutdated, renewUnusable, usageElsewhere } from './renew-session'
+import { renewSession, usageElsewhere } from './renew-session'
 import { scribeService } from './scribe-service'
 import { loadSessionDetails } from './session-loader'
 import { takeOverUnsavedDefaults } from './session-settings'
+import { isOutdated, sessionToRecord } from './session-to-record'
+import { sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
 const SUPERSEDED = 'The recording has not started, as you have opened another session.'
-
-/** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
-export const sessionsWithUpload = new Set<string>()
-
-/** Sessions whose deletion is under way. It would delete a recording or a note that is begun in them, too. */
-export const sessionsBeingDeleted = new Set<string>()
 
 interface Start {
   /** True if the doctor has switched to another session since this start was requested. */
@@ -45,7 +41,6 @@ interface Start {
 }
 
 let startInFlight: Start | null = null
-export const isStarting = () => startInFlight !== null
 
 let startedAt = -Infinity
 /**
@@ -58,7 +53,9 @@ export const hasJustStarted = () => performance.now() - startedAt < 1000
  * Starts recording into a session that exists on the server; the outcome is in the store. The previous
  * recording may still be uploading: the recorder keeps the two apart, and waits until the microphone is free.
  */
-export async function startRecording(sessionId: string): Promise<void> {
+export const startRecording = (sessionId: string) => whileStarting(() => startUnlessRunning(sessionId))
+
+async function startUnlessRunning(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
   // This start satisfies any pending auto-start; a later page must not start recording by itself.
   useAppStore.getState().setAutoStartRecording(false)
@@ -96,7 +93,11 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
-      session_id = await renewUnusable(session_id, ownIds, usage === 'deleted')
+      const chosen = sessionToRecord({ by: 'button', sessionId: session_id }, [
+        [session_id, sessionOf(session_id)!],
+      ])
+      if (usage === 'cancelled' || chosen?.isOutdated)
+        session_id = await renewSession(session_id, ownIds, usage === 'cancelled')
       if (!session_id) {
         // The new session's page shows the failure itself; on this one the doctor would believe that it is recording
         if (isOnlyAnotherSessionOnScreen(recordingSessionId())) failStart(sessionId, START_FAILED)
@@ -116,11 +117,9 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
 async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
   // After a crash in its first seconds, the doctor starts this computer's own recording again
-  if (!waitsForRecording(session) || isOutdated(session)) return null
+  if (!wasNeverRecorded(session) || isOutdated(session)) return null
   // If this computer's clock is behind, a session from the future may be old
   const ageMs = Math.abs(Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity))
-  // Since this session was created, a nurse may have typed the patient's allergies in a "New Session"
-  if (ageMs >= 5000 && session.patient_details) patientLinked.emit(sessionId, session.patient_details)
   if (ageMs < 60_000) return null
   return withTimeLimit(1000, () => usageElsewhere(sessionId)).catch(() => null)
 }

@@ -1,7 +1,6 @@
 import { recordingSessionId, sessionOf } from '@/core/store'
-import { useCallback, useMemo } from 'react'
+import { useMemo } from 'react'
 import { useNavigate } from 'react-router'
-import { create } from 'zustand'
 import { createSession } from './create-session'
 import { discardSession, stopProcessing } from './discard-session'
 import { endRecording } from './end-recording'
@@ -9,23 +8,9 @@ import { loadSession } from './load-session'
 import { pauseRecording, resumeRecording } from './pause-recording'
 import { startRecording } from './start-recording'
 
-/** Starts in progress. They outlive the page, which is mounted anew if the start needs a new session. */
-const useStarts = create(() => 0)
-
 /** The actions of a recording session. They never throw; their outcomes are in the store. */
 export function useRecordingSession() {
   const navigate = useNavigate()
-  const isStartSessionLoading = useStarts((starts) => starts > 0)
-
-  const start = useCallback(async (sessionId: string) => {
-    useStarts.setState((count) => count + 1, true)
-    try {
-      await startRecording(sessionId)
-    } finally {
-      useStarts.setState((count) => count - 1, true)
-    }
-  }, [])
-
   const navigating = useMemo(() => {
     const toNewSession = (state?: { hadPatient: boolean }) =>
       void navigate('/new-session', { replace: true, state })
@@ -41,11 +26,10 @@ export function useRecordingSession() {
   return {
     createSession,
     loadSession,
-    startRecording: start,
+    startRecording,
     pauseRecording,
     resumeRecording,
     endRecording,
     ...navigating,
-    isStartSessionLoading,
   }
 }

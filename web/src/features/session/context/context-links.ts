@@ -45,9 +45,6 @@ function attachmentOf({ visits, attachments }: SessionContext): ContextAttachmen
   return documentId ? { documentId, name: attachmentNames.get(documentId) ?? 'Attachment' } : null
 }
 
-export const hasContextLinks = (sessionId: string): boolean =>
-  Boolean(contextOf(sessionId).past_sessions?.length || attachmentOf(contextOf(sessionId)))
-
 export function useSessionContextLinks(sessionId: string) {
   const context: SessionContext | undefined = useSession(sessionId, (session) => session?.session_context)
   return useMemo(

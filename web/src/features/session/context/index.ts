@@ -1,3 +1,2 @@
 export { movePreparation } from './move-preparation'
 export { prependToContext } from './prepend-to-context'
-export { warnIfPreparedElsewhere } from './prepared-elsewhere'

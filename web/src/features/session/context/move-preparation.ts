@@ -9,7 +9,7 @@ import { inContextOrder } from './context-order'
 import { prependToContext } from './prepend-to-context'
 
 /** Where to find another session. The sidebar keeps to the queue while one of its patients is recorded. */
-export function underSessions(): string {
+function underSessions(): string {
   const isLocked = useAppStore.getState().queueRecordingAppointmentId !== null
   return `under "Sessions"${isLocked ? ' once you have ended this recording' : ''}`
 }
@@ -59,7 +59,7 @@ async function copyContext(from: string, to: string): Promise<boolean> {
 }
 
 /** Null if it can't be read. */
-export async function readContext(sessionId: string): Promise<string | null> {
+async function readContext(sessionId: string): Promise<string | null> {
   // What was just typed is being saved.
   await inContextOrder(sessionId, async () => {})
   const document = findContextDocument(sessionId)

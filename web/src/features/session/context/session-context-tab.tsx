@@ -23,7 +23,6 @@ import { findContextDocument } from '@/features/recording/engine'
 import { useNewestNote } from '../workspace/newest-note'
 import { ContextDraft, type EditorAccess } from './context-draft'
 import { ContextToolbar } from './context-toolbar'
-import { dismissPrepared } from './prepared-elsewhere'
 
 export interface ContextViewHandle {
   /** Saves any unsaved changes. */
@@ -88,11 +87,6 @@ function ContextEditor({
       setLoad(hasFailed ? 'failed' : 'done')
     })
   }, [draft])
-
-  const isRead = initialBlocks !== null && load === 'done'
-  useEffect(() => {
-    if (isRead) dismissPrepared(sessionId)
-  }, [isRead, sessionId])
 
   // A layout effect, because its clean-up runs while the editor still exists.
   useLayoutEffect(() => {

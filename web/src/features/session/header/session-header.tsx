@@ -2,7 +2,12 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
 import { hasBeenPublished, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog, toast } from '@/core/ui'
-import { alertIfWithoutPatient, hasJustStarted, useRecordingSession } from '@/features/recording/engine'
+import {
+  alertIfWithoutPatient,
+  hasJustStarted,
+  useIsStarting,
+  useRecordingSession,
+} from '@/features/recording/engine'
 import {
   DiscardButton,
   ProcessingControls,
@@ -46,9 +51,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
-  const startsOnceCreated = useAppStore(
-    (state) => state.autoStartRecording && !state.sessionV2ContentById[sessionId]?.created_at,
-  )
+  const isStarting = useIsStarting(sessionId)
 
   // After a false start, the doctor may record the same patient again, who is not linked to the new session
   const { state } = useLocation() as { state: { hadPatient?: boolean } | null }
@@ -103,7 +106,7 @@ export function SessionHeader(props: SessionHeaderProps) {
               sessionId={sessionId}
               isPastSession={isPastSession}
               isAnotherSessionActive={isAnotherSessionActive}
-              isStarting={recording.isStartSessionLoading || startsOnceCreated}
+              isStarting={isStarting}
               onStart={start}
               onUploadVoice={props.onUploadVoice}
               onAddTranscript={props.onAddTranscript}

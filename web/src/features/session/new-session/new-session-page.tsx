@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { ErrorBoundary } from '@/core/startup'
 import { recordingSessionId, useAppStore } from '@/core/store'
 import { useToday, useWhenOnline } from '@/features/queue'
-import { firstIdOf, replaceLeftOver } from '@/features/recording/engine'
+import { firstIdOf, renewLeftOver } from '@/features/recording/engine'
 import { SessionScreen } from '../page/session-screen'
 
 /** The session screen for a new recording, remounted whenever another session must begin. */
@@ -39,8 +39,8 @@ export function NewSessionPage() {
   }, [])
 
   // After the subscription above, which shows the new session
-  useEffect(() => void replaceLeftOver(today), [today])
-  useWhenOnline(() => void replaceLeftOver(today))
+  useEffect(() => void renewLeftOver(today), [today])
+  useWhenOnline(() => void renewLeftOver(today))
 
   return (
     <ErrorBoundary>

@@ -10,7 +10,7 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { fullNameOf, patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
-import { patientLinked, patientToastId, whenCreated } from '@/features/recording/engine'
+import { patientToastId, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { moveToOwnAppointment } from './own-appointment'
@@ -183,7 +183,6 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   if (patient?.oid && patient.oid !== previous.patient_details?.oid) {
     offerToPublishAgain(id)
     void moveToOwnAppointment(id, patient.oid)
-    patientLinked.emit(id, patient)
   }
   return true
 }

@@ -38,7 +38,7 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
   // The previous patient's records would keep showing the next one's note
   expect(vi.mocked(forgetRecord).mock.calls).toEqual([['published'], ['draft']])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
-  await expect.poll(() => toasts).toEqual(['The session that Ravi was removed from still has its context'])
+  await expect.poll(() => toasts).toEqual(["Check the patient and the context of Ravi's visit"])
 })
 
 it('offers to publish again for a patient who was linked after the publish', async () => {

@@ -1,6 +1,5 @@
 import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
-import { toast } from '@/core/ui'
-import { findContextDocument, setWithdrawalPending } from '@/features/recording/engine'
+import { findContextDocument, setWithdrawalPending, warnOfPatient } from '@/features/recording/engine'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
@@ -31,13 +30,8 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   }
   // A nurse may have typed it on another computer, so that this page has not read it
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
-  if (!text) return
-  // The next patient's notes are made with it, and whoever still types that patient's name would miss a short message. It
-  // may still be there on the page of another patient, whose context it must not seem to mean
-  toast.warning(`The session that ${previousName} was removed from still has its context`, {
-    description: 'Move what is about them to their own session.',
-    untilDismissed: true,
-  })
+  // The next patient's notes would be made with it
+  if (text) warnOfPatient(sessionId, previousName)
 }
 
 /** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */

@@ -11,7 +11,7 @@ import {
   type PatientSummary,
   type QueueAppointment,
 } from '@/features/queue'
-import { traySessions } from '../recording-session'
+import { traySessions } from './appointment-sessions'
 import { patientNameOf } from './queue-handoff'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 

@@ -1,4 +1,4 @@
-import { useAppStore, type PendingQueueHandoff } from '@/core/store'
+import type { PendingQueueHandoff } from '@/core/store'
 import type { Clinic, PatientSummary, QueueAppointment } from '@/features/queue'
 import { doctorAndClinicOf } from './queue-selection'
 
@@ -10,31 +10,21 @@ export interface QueueItem extends QueueAppointment {
 export const patientNameOf = (patient: PatientSummary | undefined) =>
   patient?.fullName || patient?.firstName || ''
 
-/** Leaves the current session, and passes the patient to the next one. */
-export function handOff(item: QueueItem, clinics: Clinic[]): PendingQueueHandoff {
-  const { patientInfo, partner_meta } = item
-  const handoff: PendingQueueHandoff = {
-    appointmentId: item.id,
-    encounterId: item.encounter_id,
-    ...doctorAndClinicOf(item.doctor_oid, clinics),
-    patient: patientInfo
-      ? {
-          oid: item.patient_oid,
-          username: patientNameOf(patientInfo),
-          age: patientInfo.age,
-          biologicalSex: patientInfo.gender ?? '',
-          mobile: patientInfo.mobile,
-        }
-      : null,
-    teleLink: item.tele_link,
-    partnerSource: partner_meta?.source ?? null,
-    partnerConversationId: partner_meta?.conversation_id ?? null,
-  }
-  const store = useAppStore.getState()
-  store.setPendingQueueHandoff(handoff)
-  store.setAutoStartRecording(false)
-  store.clearStore()
-  // After clearStore, which resets the tab.
-  store.setSidebarActiveTab('my_queue')
-  return handoff
-}
+/** What the appointment's new session gets. */
+export const handoffOf = (item: QueueItem, clinics: Clinic[]): PendingQueueHandoff => ({
+  appointmentId: item.id,
+  encounterId: item.encounter_id,
+  ...doctorAndClinicOf(item.doctor_oid, clinics),
+  patient: item.patientInfo
+    ? {
+        oid: item.patient_oid,
+        username: patientNameOf(item.patientInfo),
+        age: item.patientInfo.age,
+        biologicalSex: item.patientInfo.gender ?? '',
+        mobile: item.patientInfo.mobile,
+      }
+    : null,
+  teleLink: item.tele_link,
+  partnerSource: item.partner_meta?.source ?? null,
+  partnerConversationId: item.partner_meta?.conversation_id ?? null,
+})

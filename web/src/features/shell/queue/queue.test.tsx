@@ -13,12 +13,10 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { toast } from '@/core/ui'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
 import {
   createSession,
   dropFailedCreation,
-  patientLinked,
   resumeInterruptedRecordings,
   sessionsBeingDeleted,
 } from '@/features/recording/engine'
@@ -125,16 +123,17 @@ const typeInNote = async (user: UserEvent) => {
   await user.type(screen.getByLabelText('Note'), 'Review in')
 }
 
-it('leaves the note open that has the caret, though the next recording has begun', async () => {
+it("shows the patient's page from the press on", async () => {
   const { user, currentUrl } = showSidebar('my_queue', '/session')
   await deliver(appointment('a1', ravi.oid))
   const creation = later<Awaited<ReturnType<typeof sdk.sessions.createSession>>>()
   sdk.sessions.createSession.mockReturnValueOnce(creation.promise)
   await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
-  await typeInNote(user)
-  creation.settle({ success: true, status_code: 201, data: { session_id: 's1' } } as never)
-  await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
-  expect(currentUrl()).toBe('/session')
+  expect(currentUrl()).toBe('/new-session')
+  expect(recordingSession(store())?.patient_details?.username).toBe(ravi.name)
+  const created_at = new Date().toISOString()
+  creation.settle({ success: true, status_code: 201, data: { session_id: 's1', created_at } } as never)
+  await screen.findByText('Recording...')
 })
 
 describe("when a clicked patient's session arrives late", () => {
@@ -236,19 +235,6 @@ it('records into the session that was prepared on another computer, though its f
   expect(recordingSessionId()).toBe('prepared')
 })
 
-it('looks for what was prepared in the other session of an appointment when its card is opened', async () => {
-  const { user } = showSidebar('my_queue')
-  const { oid, name: username } = ravi
-  const patient_details = { oid, username, age: 46, biologicalSex: 'M' }
-  setRecordingSession('moved-here', { additional_data: { a_id: 'a1' }, patient_details })
-  const opened = vi.fn()
-  onTestFinished(patientLinked.add(opened))
-  const links = [{ txn_id: 'moved-here' }, { txn_id: 'prepared' }]
-  await deliver(appointment('a1', oid, { meta_data: { scribe_sessions: { me: links } } }))
-  await user.click(await screen.findByText(username))
-  await waitFor(() => expect(opened).toHaveBeenCalledWith('moved-here', patient_details))
-})
-
 it.each([
   [
     "was prepared for another patient than the card's",
@@ -303,19 +289,12 @@ it('opens a visit that was prepared on an earlier day in a session of today, unl
   }
 })
 
-it.each([
-  ['its patient was unlinked from the session with context', ravi.oid, ravi.name],
-  ['the directory did not answer', 'unseen', 'Unknown patient'],
-])('warns when a card records without a patient because %s', async (_why, oid, name) => {
-  if (oid === 'unseen') services.fail({ path: '/bulk', status: 500 })
+it('warns when a card records without a patient because the directory did not answer', async () => {
+  services.fail({ path: '/bulk', status: 500 })
   const toasts = watchToasts()
   const { user } = showSidebar('my_queue')
-  setRecordingSession('prepared', {
-    additional_data: { a_id: 'a1' },
-    context: [{ document_id: 'c1', content: 'Cough' }] as SessionContent['context'],
-  })
-  await deliver(appointment('a1', oid, linkedTo('prepared')))
-  await user.click((await card(name)).getByRole('button', { name: 'Start recording' }))
+  await deliver(appointment('a1', 'unseen'))
+  await user.click((await card('Unknown patient')).getByRole('button', { name: 'Start recording' }))
   await waitFor(() => expect(toasts).toEqual(['This recording has no patient']))
 })
 
@@ -396,7 +375,7 @@ it('records no patient in the prepared session that another computer has given t
   sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   await deliver(appointment('a1', ravi.oid), appointment('a2', meera.oid, linkedTo('s')))
   // The doctor may be looking at its page
-  await waitFor(() => expect(toasts).toEqual([`${ravi.name}'s session is now ${meera.name}'s`]))
+  await waitFor(() => expect(toasts).toEqual([`Check the patient and the context of ${ravi.name}'s visit`]))
   expect(sessionOf('s')?.patient_details?.oid).toBe(meera.oid)
   await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
   await screen.findByText('Recording...')
@@ -416,15 +395,14 @@ it('shows a session that was prepared here as in progress while another computer
   await (await card(ravi.name)).findByLabelText('Session ended')
 })
 
-it('warns when the front desk replaces the patients of sessions, until that is over', async () => {
+it('warns when the front desk replaces the patients of sessions', async () => {
   const toasts = watchToasts()
-  const dismiss = vi.spyOn(toast, 'dismiss')
   const of = (appointmentId: string, { oid, name, age }: SamplePatient) => ({
     additional_data: { a_id: appointmentId },
     patient_details: { oid, username: name, age, biologicalSex: 'F' },
     documents: [],
   })
-  const warningAbout = ({ name }: SamplePatient) => `${name}'s appointment now has another patient`
+  const warningAbout = ({ name }: SamplePatient) => `Check the patient and the context of ${name}'s visit`
   showSidebar('my_queue')
   store().setSessionV2Content('opened', of('a3', ravi))
   const context = [{ content: 'Allergic to penicillin' }] as SessionContent['context']
@@ -444,17 +422,6 @@ it('warns when the front desk replaces the patients of sessions, until that is o
   await deliver()
   await deliverFor(meera, ravi, meera)
   expect(toasts).toEqual([ravi, meera, ravi].map(warningAbout))
-  expect(dismiss).not.toHaveBeenCalled()
-
-  // Nothing was typed or recorded in the one that the doctor leaves
-  act(() => setRecordingSession('next', {}))
-  await waitFor(() => expect(dismiss.mock.calls).toEqual([['current-patient']]))
-  // The front desk takes one change back, and the doctor replaces the other patient
-  await deliverFor(meera, meera, meera)
-  act(() => store().setSessionV2Content('prepared', of('a3', meera)))
-  await waitFor(() =>
-    expect(dismiss.mock.calls.flat()).toEqual(['current-patient', 'recorded-patient', 'prepared-patient']),
-  )
 })
 
 it('hands a clicked patient to the new-session page, without recording', async () => {

@@ -3,40 +3,31 @@ import { create } from 'zustand'
 import { startOfDay } from '@common/local-day.ts'
 import { sessionRoute } from '@/core/app-constants'
 import { getBlobStore, getPlatform } from '@/core/platform'
-import {
-  hasBeenPublished,
-  recordingSession,
-  recordingSessionId,
-  sessionOf,
-  useAppStore,
-  whenStore,
-} from '@/core/store'
+import { recordingSession, sessionOf, useAppStore } from '@/core/store'
 import { isCaretInTab, toast } from '@/core/ui'
-import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
+import { useBusinessConfig, type Clinic } from '@/features/queue'
 import {
-  alertIfMicrophoneRefused,
   alertIfWithoutPatient,
-  createSession,
   hasUnsentAudio,
   isOutdated,
+  isPartnerAgentSource,
   isSessionBusy,
-  patientLinked,
-  renewUnusable,
-  startRecording,
+  markContextSynced,
+  renewSession,
+  seedPartnerContext,
   useEndVisit,
-  useMicrophonePermission,
 } from '@/features/recording/engine'
 import { useOpenPage } from '../sidebar/open-page'
 import {
-  findOwnVisit,
-  findReusableSession,
-  isPreparedForAnother,
   makeCurrentSession,
-  setTeleLink,
-  syncPartnerContext,
-} from './linked-session'
-import { handOff, patientNameOf, type QueueItem } from './queue-handoff'
-import { appointmentIdOf, recordedAppointmentId } from './recorded-appointment'
+  newestSessionOf,
+  readLinkedSession,
+  recordAppointment,
+  waitingSessionOf,
+  watchQueue,
+} from './appointment-sessions'
+import { handoffOf, patientNameOf, type QueueItem } from './queue-handoff'
+import { recordedAppointmentId } from './recorded-appointment'
 
 export type StartKind = 'mic' | 'tele' | 'open'
 
@@ -66,118 +57,37 @@ export function useQueueActions() {
   const openPage = useOpenPage()
   const { clinics } = useBusinessConfig()
   const { endVisit } = useEndVisit()
-  const { checkMicrophonePermission } = useMicrophonePermission({
-    screen_name: 'start_session',
-    onPermissionChange: alertIfMicrophoneRefused,
-  })
 
-  const actions = useMemo(() => {
-    const openQueueAppointment = (item: QueueItem, { isCompleted = false } = {}) =>
-      runAlone(item.id, 'open', () => open(item, isCompleted, clinics, openPage))
-    return {
-      async startQueueRecording(item: QueueItem, options: StartOptions = {}) {
-        if (isBusy() || store().queueRecordingAppointmentId) return
-        await runAlone(item.id, options.viaTele ? 'tele' : 'mic', async () => {
-          // On a slow network the doctor may go back to the last patient's note meanwhile
-          const hasPage = (await checkMicrophonePermission()) && (await record(item, options, clinics))
-          if (hasPage && !isCaretInTab()) openPage('/new-session')
+  const actions = useMemo(
+    () => ({
+      async startQueueRecording(item: QueueItem, { viaTele, forceNew }: StartOptions = {}) {
+        if (isBusy()) return
+        await runAlone(item.id, viaTele ? 'tele' : 'mic', async () => {
+          // The host deletes only the copies of sent audio, but a page without it deletes them all.
+          if (!hasUnsentAudio())
+            getBlobStore()
+              .delete('', '')
+              .catch(() => {})
+          const [newest] = item.scribe_sessions
+          await recordAppointment(handoffOf(item, clinics), newest?.txn_id, openPage, forceNew)
+          // The directory may not have answered
+          if (item.patient_oid && isBusy()) alertIfWithoutPatient()
+          if (viaTele && item.tele_link) openMeeting(item.tele_link)
         })
       },
-      onCardClick(item: QueueItem, looksCompleted: boolean) {
-        const isRecorded = recordedAppointmentId(store()) === item.id
-        const isCompleted =
-          hasVisitEnded(item) ||
-          store().completedQueueAppointments.includes(item.id) ||
-          (isRecorded && recordingSession(store())?.phase === 'output')
-        if (isBusy() && isRecorded) openPage('/new-session')
-        else if (isCompleted || looksCompleted || !isBusy()) void openQueueAppointment(item, { isCompleted })
+      onCardClick(item: QueueItem, isCompleted: boolean) {
+        if (isBusy() && recordedAppointmentId(store()) === item.id) openPage('/new-session')
+        else if (isCompleted || !isBusy())
+          void runAlone(item.id, 'open', () => open(item, isCompleted, clinics, openPage))
       },
       async endVisit(appointmentId: string) {
         if (!(await endVisit(appointmentId))) toast.error("Couldn't end the visit. Please try again.")
       },
-    }
-  }, [clinics, openPage, endVisit, checkMicrophonePermission])
+    }),
+    [clinics, openPage, endVisit],
+  )
 
   return { actions, startingAppointment: useStartingAppointment() }
-}
-
-/** Null if the doctor has begun another session meanwhile. The appointment's must not take its place. */
-async function findUnlessLeft(item: QueueItem) {
-  const before = recordingSessionId()
-  const latest = await findReusableSession(item)
-  const found =
-    typeof latest === 'object' ? { sessionId: await findOwnVisit(item, latest.sessionId) } : latest
-  const hasLeft = store().sidebarActiveTab !== 'my_queue' && recordingSessionId() !== before
-  return hasLeft ? null : found
-}
-
-/** True when the appointment has a session to show, whether or not its recording began. */
-async function record(
-  item: QueueItem,
-  { viaTele, forceNew }: StartOptions,
-  clinics: Clinic[],
-): Promise<boolean> {
-  try {
-    await whenPreferencesKnown()
-    const found = forceNew ? 'none' : await findUnlessLeft(item)
-    // The tray or a shortcut may have started a recording in the meantime.
-    if (!found || isBusy() || store().queueRecordingAppointmentId) return false
-    store().setQueueRecordingAppointmentId(item.id)
-
-    let sessionId =
-      typeof found === 'object' &&
-      sessionOf(found.sessionId)?.phase === 'idle' &&
-      !isPreparedForAnother(found.sessionId, item) &&
-      found.sessionId
-    if (sessionId) {
-      setTeleLink(sessionId, item)
-      warnOfOthers(sessionId, item)
-      makeCurrentSession(sessionId)
-    } else {
-      sessionId = (await createSessionFor(item, clinics)) ?? false
-      // After a refusal too, or "Start transcribing" on the page that is open would record them in somebody else's session
-      if (!sessionId) return appointmentIdOf(recordingSession(store())) === item.id
-      // Another start may have taken over while the session was created.
-      if (sessionId !== recordingSessionId()) return false
-    }
-    await startRecording(sessionId)
-    warnIfUnlinked(item)
-    if (viaTele && item.tele_link) openMeeting(item.tele_link)
-    return true
-  } catch (error) {
-    console.error('Queue recording failed:', error)
-    return false
-  } finally {
-    // Another session may be recording by now. Its end must not complete this appointment.
-    const isRecorded = isBusy() && appointmentIdOf(recordingSession(store())) === item.id
-    if (!isRecorded && store().queueRecordingAppointmentId === item.id)
-      store().setQueueRecordingAppointmentId(null)
-  }
-}
-
-/** A nurse who had used the wrong card may have moved her session here, in the place of the one that the doctor prepared. */
-function warnOfOthers(sessionId: string, { scribe_sessions }: QueueItem): void {
-  const { phase, patient_details } = sessionOf(sessionId) ?? {}
-  if (scribe_sessions.length > 1 && phase === 'idle' && patient_details)
-    patientLinked.emit(sessionId, patient_details)
-}
-
-/** A session whose patient was unlinked is kept for its context, while the card goes on naming them. */
-function warnIfUnlinked({ id, patient_oid }: QueueItem): void {
-  // A new session may have taken the place of yesterday's
-  const isRecorded = isBusy() && appointmentIdOf(recordingSession(store())) === id
-  if (isRecorded && patient_oid) alertIfWithoutPatient()
-}
-
-async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
-  const { patient } = handOff(item, clinics)
-  // The host deletes only the copies of sent audio, but a page without it deletes them all.
-  if (!hasUnsentAudio())
-    getBlobStore()
-      .delete('', '')
-      .catch(() => {})
-  const { encounter_id } = item
-  return createSession({ encounter_id, patient_details: patient, willRecord: true })
 }
 
 function openMeeting(link: string): void {
@@ -186,10 +96,6 @@ function openMeeting(link: string): void {
     .catch(() => toast.error("Couldn't open the meeting link."))
 }
 
-/** A session is created with the doctor's languages and templates. */
-const whenPreferencesKnown = () =>
-  whenStore(({ userLevelPreferences }) => userLevelPreferences.input_languages.length > 0)
-
 async function open(
   item: QueueItem,
   isCompleted: boolean,
@@ -197,41 +103,46 @@ async function open(
   openPage: (address: string) => void,
 ) {
   const page = window.location.href
-  // On a slow network the doctor may have opened another page
-  const found = await findUnlessLeft(item)
-  if (!found || window.location.href !== page) return
-  if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
-  // They have gone on in the last patient's note
-  if (isCaretInTab()) return
-  const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
-  if (found === 'none' || (isForAnother && !isBusy())) {
+  const hasLeft = watchQueue()
+  const handoff = handoffOf(item, clinics)
+  const isRead = await readLinkedSession(item.scribe_sessions[0]?.txn_id)
+  const sessionId = await newestSessionOf(item, isCompleted)
+  // On a slow network the doctor may have opened another page, or have gone on in the last patient's note
+  if (hasLeft() || window.location.href !== page || isCaretInTab()) return
+  if (!isRead) return toast.error("Couldn't fetch this session's details. Please try again.")
+  if (!sessionId) {
     if (isCompleted)
       return toast.info(`Patient ${patientNameOf(item.patientInfo) || 'Patient'}'s visit has ended`)
     if (isBusy()) return
-    handOff(item, clinics)
+    store().setPendingQueueHandoff(handoff)
+    store().setAutoStartRecording(false)
+    store().clearStore()
+    // After clearStore, which resets the tab.
+    store().setSidebarActiveTab('my_queue')
     openPage('/new-session')
     window.dispatchEvent(new Event('scribe:start-new-session'))
     return
   }
-  const { sessionId } = found
-  setTeleLink(sessionId, item)
   void syncPartnerContext(sessionId, item)
   const session = sessionOf(sessionId)
   // The session that is being recorded must stay the recording session, or nobody could end it.
   if (isBusy() || session?.user_status === 'commit' || session?.phase === 'output')
     return openPage(sessionRoute(sessionId))
-  warnOfOthers(sessionId, item)
-  makeCurrentSession(sessionId)
-  if (!isCompleted && isFromEarlierDay(sessionId, item))
-    void renewUnusable(sessionId, new Set([sessionId]), false)
+  makeCurrentSession(sessionId, item.tele_link)
+  // Notes that are written there would get the earlier day. The partner's summary would miss the new session
+  const isDueToday = startOfDay(item.full_date).getTime() === startOfDay().getTime()
+  const isWaiting = sessionId === waitingSessionOf(handoff) && !session?.ui.context_summary_loading
+  if (isWaiting && !isCompleted && isDueToday && isOutdated(session)) void renewSession(sessionId)
   openPage('/new-session')
 }
 
-/** Whether the visit is due today, but its session would put an earlier day on the notes that are written there. */
-function isFromEarlierDay(sessionId: string, { full_date }: QueueItem): boolean {
-  const session = sessionOf(sessionId)
-  const isDueToday = startOfDay(full_date).getTime() === startOfDay().getTime()
-  const isPublished = session?.documents.some(hasBeenPublished)
-  // The partner's summary would miss the new session
-  return isDueToday && isOutdated(session) && !isPublished && !session?.ui.context_summary_loading
+/** Imports the booking partner's summary, if that has not succeeded for this session yet. */
+async function syncPartnerContext(sessionId: string, appointment: QueueItem): Promise<void> {
+  const { source, conversation_id } = appointment.partner_meta ?? {}
+  const isSynced = appointment.scribe_sessions.some(
+    (link) => link.txn_id === sessionId && link.context_synced,
+  )
+  if (isSynced || !conversation_id || !isPartnerAgentSource(source)) return
+  if (sessionOf(sessionId)?.ui.context_summary_loading) return
+  if (await seedPartnerContext(sessionId, conversation_id)) await markContextSynced(appointment.id, sessionId)
 }

@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { isUnwrittenSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
+import { isUnwrittenSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import {
   defaultQueueIds,
   hasVisitEnded,
@@ -10,7 +9,7 @@ import {
   useToday,
   type QueueAppointment,
 } from '@/features/queue'
-import { forgetCompletedSession, isOutdated, readForPage } from '@/features/recording/engine'
+import { forgetCompletedSession, readForPage, warnOfPatient } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, defaultDoctorId, doctorOptions, useQueueSelection } from './queue-selection'
 import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
@@ -31,7 +30,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
           forgetCompletedSession(before.id, txn_id)
           readIfWaiting(before.id, txn_id)
         }
-      if (after.patient_oid !== before.patient_oid) warnAboutSessions(after, before)
+      if (after.patient_oid !== before.patient_oid) warnAboutSessions(after)
     }
   }, [appointments])
 }
@@ -39,32 +38,17 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
 /** A nurse may have given the session another patient, for whom this appointment's card would record. */
 function readIfWaiting(appointmentId: string, sessionId: string): void {
   const session = sessionOf(sessionId)
-  if (appointmentIdOf(session) === appointmentId && session?.phase === 'idle' && !isOutdated(session))
+  if (appointmentIdOf(session) === appointmentId && session?.phase === 'idle')
     readForPage(sessionId).catch(() => {})
 }
 
-/**
- * A session keeps its patient when the front desk gives the appointment to another one. The doctor may publish its notes
- * much later, and what was typed before the visit is not in the session that the card opens for the new patient.
- */
-function warnAboutSessions({ id, patient_oid }: QueueAppointment, before: QueueAppointment): void {
-  for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById)) {
-    const toastId = `${sessionId}-patient`
-    const isFor = (oid: string) => {
-      const session = sessionOf(sessionId)
-      if (appointmentIdOf(session) !== id || session?.patient_details?.oid !== oid) return false
-      return sessionId === recordingSessionId() || !isUnwrittenSession(session)
-    }
-    // The front desk has taken its change back
-    if (isFor(patient_oid)) toast.dismiss(toastId)
-    if (!isFor(before.patient_oid)) continue
-    const name = sessionOf(sessionId)?.patient_details?.username
-    toast.warning(`${name}'s appointment now has another patient`, {
-      id: toastId,
-      description: `The session is still ${name}'s. If that is wrong, replace the patient there.`,
-      untilDismissed: true,
-    })
-    void whenStore(() => !isFor(before.patient_oid)).then(() => toast.dismiss(toastId))
+/** A session keeps its patient when the front desk gives the appointment to another one. */
+function warnAboutSessions({ id, patient_oid }: QueueAppointment): void {
+  for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById)) {
+    const patient = session.patient_details
+    if (appointmentIdOf(session) !== id || !patient || patient.oid === patient_oid) continue
+    if (sessionId === recordingSessionId() || !isUnwrittenSession(session))
+      warnOfPatient(sessionId, patient.username)
   }
 }
 

@@ -1,0 +1,26 @@
+import { create } from 'zustand'
+import { sessionOf, useAppStore } from '@/core/store'
+
+/** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
+export const sessionsWithUpload = new Set<string>()
+
+/** Sessions whose deletion is under way. It would delete a recording or a note that is begun in them, too. */
+export const sessionsBeingDeleted = new Set<string>()
+
+/** Starts in progress, each from the press until its recording runs or has failed. */
+const useStarts = create(() => 0)
+
+export async function whileStarting(start: () => Promise<void>): Promise<void> {
+  useStarts.setState((count) => count + 1, true)
+  await start().finally(() => useStarts.setState((count) => count - 1, true))
+}
+
+export const isStarting = () => useStarts.getState() > 0
+
+/** Whether the page should say that a recording is starting, and take no second start. */
+export function useIsStarting(sessionId: string): boolean {
+  const startsOnceCreated = useAppStore(
+    ({ autoStartRecording }) => autoStartRecording && !sessionOf(sessionId)?.created_at,
+  )
+  return useStarts((starts) => starts > 0) || startsOnceCreated
+}
