@@ -1,4 +1,5 @@
 import { CircleAlert, Info, Pencil } from 'lucide-react'
+import { parseServiceTime } from '@common/service-time.ts'
 import { mayRecordElsewhere, useAppStore, useSession } from '@/core/store'
 import { Button, cn, dayLabel, formatDateTime, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { effectiveOutputTemplates } from '@/features/note'
@@ -72,6 +73,16 @@ export function completionLabel(createdAt: string): string {
   const { date, time } = formatDateTime(createdAt)
   const [day = '', month = ''] = date.split(' ')
   return time && `${dayLabel(date) ?? `${day.padStart(2, '0')} ${month}`}, ${time}`
+}
+
+/** A visit that was prepared on an earlier day would look like the next patient's. */
+export function EarlierDay({ sessionId }: { sessionId: string }) {
+  const today = useToday()
+  const createdAt = useSession(sessionId, (session) =>
+    session?.phase === 'output' ? '' : (session?.created_at ?? ''),
+  )
+  const isEarlier = (parseServiceTime(createdAt)?.getTime() ?? Infinity) < today
+  return isEarlier && <p className="text-xs font-medium text-warning">{completionLabel(createdAt)}</p>
 }
 
 export function SessionFailure({ sessionId }: { sessionId: string }) {

@@ -19,7 +19,13 @@ import {
 import { useFavouriteLoss } from '@/features/templates'
 import { SessionAudio } from '../on-demand'
 import { PatientPicker } from '../patient/patient-picker'
-import { completionLabel, SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
+import {
+  completionLabel,
+  EarlierDay,
+  SessionCompletion,
+  SessionFailure,
+  SessionSettings,
+} from './session-facts'
 
 interface SessionHeaderProps {
   /** Empty until there is one. */
@@ -86,6 +92,7 @@ export function SessionHeader(props: SessionHeaderProps) {
           disabled={phase === 'processing'}
           onStartRecording={canStartRecording ? start : undefined}
         />
+        <EarlierDay sessionId={sessionId} />
         <SessionSettings
           sessionId={sessionId}
           onEdit={showEditPreferences ? props.onEditPreferences : undefined}
