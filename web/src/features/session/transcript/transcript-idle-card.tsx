@@ -1,4 +1,5 @@
 import { FileText, Paperclip, PenLine } from 'lucide-react'
+import { useIsStarting } from '@/features/recording/engine'
 
 const TIPS = [
   {
@@ -18,20 +19,30 @@ const TIPS = [
   },
 ]
 
-export function TranscriptIdleCard() {
+export function TranscriptIdleCard({ sessionId }: { sessionId: string }) {
+  const isStarting = useIsStarting(sessionId)
   return (
     <div className="@container relative flex min-h-0 flex-1 overflow-y-auto p-6 select-none">
-      <img
-        src="/assets/curved-arrow.svg"
-        alt=""
-        width={44}
-        height={104}
-        className="absolute top-3 right-44 hidden opacity-80 @2xl:block"
-      />
+      {!isStarting && (
+        <img
+          src="/assets/curved-arrow.svg"
+          alt=""
+          width={44}
+          height={104}
+          className="absolute top-3 right-44 hidden opacity-80 @2xl:block"
+        />
+      )}
       <section className="m-auto flex max-w-2xl flex-col items-center text-center">
-        <h2 className="text-xl font-semibold">Ready to transcribe</h2>
+        <h2 className="text-xl font-semibold">{isStarting ? 'Starting…' : 'Ready to transcribe'}</h2>
         <p className="mt-1.5 max-w-sm text-pretty text-ink-soft">
-          Hit <strong className="font-medium text-ink">Start transcribing</strong> when your patient arrives.
+          {isStarting ? (
+            'The recording begins in a moment. '
+          ) : (
+            <>
+              Hit <strong className="font-medium text-ink">Start transcribing</strong> when your patient
+              arrives.{' '}
+            </>
+          )}
           The transcript will appear here automatically.
         </p>
         <p className="mt-8 mb-5 flex w-full items-center gap-3 text-xs text-ink-faint before:flex-1 before:border-t after:flex-1 after:border-t">

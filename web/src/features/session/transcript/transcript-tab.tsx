@@ -17,7 +17,7 @@ export function TranscriptTab({ sessionId, errorAction }: TranscriptTabProps) {
   const phase = useSession(sessionId, (session) => session?.phase ?? 'idle')
   const hasText = useSession(sessionId, (session) => Boolean(transcriptOnDisplay(session)?.content))
 
-  if (phase === 'idle') return <TranscriptIdleCard />
+  if (phase === 'idle') return <TranscriptIdleCard sessionId={sessionId} />
   if (phase === 'recording')
     return (
       <Waiting title="Recording in progress" text="The transcript will be ready once you end the session">
