@@ -7,7 +7,6 @@ export {
   sessionOf,
   useSession,
 } from './session-selectors'
-export { namePatientIfElsewhere } from './name-patient'
 export { newSessionDocument } from './session-document'
 export { hasBeenPublished, latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
 export { isOnlyAnotherSessionOnScreen, markSessionOnScreen, sessionOnScreen } from './reloadable-texts'

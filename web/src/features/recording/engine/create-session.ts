@@ -16,7 +16,7 @@ import {
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { refreshPatientByOid } from '@/features/patient'
-import { alertNotStarted } from './alert-doctor'
+import { tellNotStarted } from './not-started'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
@@ -151,9 +151,10 @@ export function recordOnceCreated(sessionId: string): void {
 
 /** The page that shows the failure need not be on screen, and the doctor may already be looking at the patient. */
 function warnIfNotStarted(): null {
-  const failure = sessionOf(latest?.localId ?? '')?.error?.message
+  const localId = latest?.localId ?? ''
+  const failure = sessionOf(localId)?.error?.message
   if (failure && (latest?.request.willRecord || useAppStore.getState().autoStartRecording))
-    alertNotStarted(failure)
+    tellNotStarted(localId, failure)
   return null
 }
 

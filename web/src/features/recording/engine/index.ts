@@ -7,7 +7,6 @@ export {
   scribeConfigQueryKey,
   useScribeConfig,
 } from '@/core/user-config'
-export { alertDoctor, alertIfMicrophoneRefused, alertIfWithoutPatient } from './alert-doctor'
 export {
   forgetCompletedSession,
   getAppointmentIdForSession,
@@ -51,7 +50,7 @@ export {
 export { isRecordedHere } from './live-recordings'
 export { useMicrophonePermission } from './microphone-permission'
 export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './partner-summary'
-export { patientToastId, warnOfPatient } from './patient-warning'
+export { patientToastId, tellIfWithoutPatient, warnOfPatient } from './patient-warning'
 export { pauseRecording, resumeRecording } from './pause-recording'
 export { cancelAtService, hasPendingCancel } from './pending-cancels'
 export { readUserConfig } from './read-user-config'

@@ -1,5 +1,5 @@
 import { tellDoctor } from '@/core/messages'
-import type { SessionContent, SessionPatient } from '@/core/store'
+import { recordingSessionId, sessionOf, type SessionContent, type SessionPatient } from '@/core/store'
 
 /** Of the messages about a session's patient, which go once the doctor changes the patient here. */
 export const patientToastId = (sessionId: string) => `patient-${sessionId}`
@@ -26,4 +26,21 @@ export function warnIfForAnother(
     return false
   warnOfPatient(sessionId, shown.username)
   return true
+}
+
+/** For a recording that the doctor may believe to be of the patient who was chosen before it. */
+export function tellIfWithoutPatient(): void {
+  const sessionId = recordingSessionId()
+  tellDoctor({
+    id: 'recording-without-patient',
+    sessionId,
+    kind: 'warning',
+    needsDoctor: true,
+    text: 'This recording has no patient',
+    details: 'Add them at the top of its page.',
+    isOver() {
+      const { patient_details, ui } = sessionOf(sessionId) ?? {}
+      return recordingSessionId() !== sessionId || Boolean(patient_details ?? ui?.patient_being_linked)
+    },
+  })
 }

@@ -69,6 +69,8 @@ const shownAlerts = () =>
     .flatMap((shown) => ('title' in shown && shown.duration === Infinity ? [shown.title as string] : []))
     .map((title) => title.replace(/^(Another session|Meera|Kiran): /, ''))
 
+const shownReasons = () => toast.getToasts().map((shown) => 'description' in shown && shown.description)
+
 const handoff = (username: string): PendingQueueHandoff => ({
   appointmentId: null,
   doctorId: null,
@@ -285,9 +287,9 @@ it('says that nothing is recorded if a new session takes the place of the one th
   void createSession()
   const walkIn = createSession({ force: true })
   const notify = vi.spyOn(notifier, 'show').mockClear()
-  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   await startRecording(recordingSessionId())
-  expect(store().warningMessage).toMatch(/^The recording has not started/)
+  const title = expect.stringContaining('as you have opened another session') as string
+  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
   // From the tray, the doctor has started the new session's recording
   expect(notify).not.toHaveBeenCalled()
   expect(recordingSessionId()).toBe(await walkIn)
@@ -305,17 +307,13 @@ it.each([
   const id = await createSession()
   await startRecording(id!)
   expect(sessionOf(id!)?.phase).toBe('idle')
-  expect(store()).toMatchObject({ warningMessage: message, warningAutoCloseMs: 0 })
-  expect(notify).toHaveBeenLastCalledWith('The recording has not started', { body: message })
+  expect(shownAlerts()).toEqual(['The recording has not started'])
+  expect(notify).toHaveBeenLastCalledWith('The recording has not started', {
+    body: message,
+    onlyInCall: false,
+  })
   expect(stopMixing).toHaveBeenCalledOnce()
   expect(sdk.isFollowed()).toBe(false)
-
-  // With this window in front, but about to be covered by the browser with the call
-  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  changeSession(id!, { tele_link: 'https://meet.test/' })
-  notify.mockClear()
-  await startRecording(id!)
-  expect(notify).toHaveBeenCalledOnce()
 })
 
 it('warns until the next recording that the microphone is blocked', async () => {
@@ -366,7 +364,7 @@ describe('a session that was prepared earlier', () => {
     const prepared = await prepare({ created_at: minutesAgo(minutes) })
     await startRecording(prepared)
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
-    expect(store().warningMessage).toContain('used on another computer')
+    expect(shownReasons()).toContainEqual(expect.stringContaining('used on another computer'))
     expect(sessionOf(prepared)?.phase).toBe('output')
   })
 
@@ -434,7 +432,7 @@ describe('a session that was prepared earlier', () => {
     const leave = markSessionOnScreen(expired)
     await startRecording(expired)
     leave()
-    expect(store().warningMessage).toContain('Failed to start recording')
+    expect(shownReasons()).toContainEqual(expect.stringContaining('Failed to start recording'))
     expect(sessionOf(expired)?.phase).toBe('idle')
     expect(sessionOf(recordingSessionId())?.error?.code).toBe('create_session_failed')
 

@@ -1,17 +1,17 @@
 import { parseServiceTime, toEpochSeconds } from '@common/service-time.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { AnalyticsEventType } from '@/core/enums'
+import { tellDoctor } from '@/core/messages'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
   isOnlyAnotherSessionOnScreen,
-  namePatientIfElsewhere,
   recordingSessionId,
   sessionOf,
   useAppStore,
 } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
-import { alertIfMicrophoneRefused, notifyNotStartedIfAway } from './alert-doctor'
+import { START_FAILED, tellNotStarted } from './not-started'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
@@ -31,7 +31,6 @@ import { isOutdated, sessionToRecord } from './session-to-record'
 import { sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
-const START_FAILED = 'Failed to start recording. Please try again.'
 const SUPERSEDED = 'The recording has not started, as you have opened another session.'
 
 interface Start {
@@ -88,8 +87,9 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     session_id = await whenCreated(sessionId)
     if (!session_id) return
     ownIds.add(session_id)
-    if (!(await checkMicrophone('start_session', alertIfMicrophoneRefused))) {
+    if (!(await checkMicrophone('start_session'))) {
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
+      tellNotStarted(session_id, useAppStore.getState().warningMessage ?? 'The microphone cannot be used.')
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
@@ -213,20 +213,12 @@ function markAsRecording(sessionId: string): void {
 }
 
 function failStart(sessionId: string, reason: string | undefined): void {
-  const message = reason || START_FAILED
   endSessionMixing(sessionId)
   releaseRecording(sessionId)
-  const session = sessionOf(sessionId)
-  // No warning for a session that was discarded during its start.
-  if (!session) return
-  // From outside the window, the other session was opened by starting its recording. After "not started", the doctor would
-  // press the shortcut again, and end that.
-  if (message !== SUPERSEDED || session.tele_link) notifyNotStartedIfAway(message, Boolean(session.tele_link))
-  useAppStore.getState().setWarningInfo({
-    message: namePatientIfElsewhere(sessionId, message),
-    type: 'error',
-    screen: 'recording',
-    // Stays until the next start: the doctor may already be looking at the patient, believing that it is recording
-    autoCloseMs: 0,
-  })
+  // The session may have been discarded during its start
+  if (!sessionOf(sessionId)) return
+  // The other session was opened by starting its recording. After "not started", the doctor would press the shortcut again,
+  // and end that.
+  if (reason === SUPERSEDED) tellDoctor({ sessionId, text: SUPERSEDED })
+  else tellNotStarted(sessionId, reason || START_FAILED)
 }

@@ -86,5 +86,5 @@ it('says whom a recording is for if a typed note of theirs is published: the nex
   const published = note('Note 1', { publish: { emr_webhook: { status: 'success' } } })
   show({ phase: 'idle', patient_details, documents: [published] })
   press('Start transcribing')
-  expect(toasts).toEqual(['Ravi Sample: The recording is for this visit'])
+  expect(toasts).toEqual(['The recording is for Ravi Sample'])
 })

@@ -1,9 +1,10 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
-import { hasBeenPublished, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
-import { ConfirmDialog, toast } from '@/core/ui'
+import { tellDoctor } from '@/core/messages'
+import { hasBeenPublished, sessionOf, useAppStore, useSession } from '@/core/store'
+import { ConfirmDialog } from '@/core/ui'
 import {
-  alertIfWithoutPatient,
+  tellIfWithoutPatient,
   hasJustStarted,
   useIsStarting,
   useRecordingSession,
@@ -63,7 +64,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const { state } = useLocation() as { state: { hadPatient?: boolean } | null }
   const mayMissPatient = state?.hadPatient && (phase === 'recording' || phase === 'paused')
   useEffect(() => {
-    if (mayMissPatient) alertIfWithoutPatient()
+    if (mayMissPatient) tellIfWithoutPatient()
   }, [mayMissPatient])
 
   const start = () => {
@@ -74,8 +75,11 @@ export function SessionHeader(props: SessionHeaderProps) {
       void recording.startRecording(sessionId)
       // After a typed prescription was published, the next patient may sit here already
       if (sessionOf(sessionId)?.documents.some(hasBeenPublished))
-        toast.warning(namePatientIfElsewhere(sessionId, 'The recording is for this visit', true), {
-          description: 'For another patient, end this recording and press “New Session”.',
+        tellDoctor({
+          sessionId,
+          kind: 'warning',
+          text: `The recording is for ${sessionOf(sessionId)?.patient_details?.username || 'this visit'}`,
+          details: 'For another patient, end this recording and press “New Session”.',
         })
     } else useAppStore.getState().setAutoStartRecording(true)
   }

@@ -1,6 +1,6 @@
 import { act, fireEvent, renderHook, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { connectStandIns } from '@/core/stand-ins.testing'
+import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { newSessionDocument, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { documentSaveQueue, finishAllSaves, hasAgentRun, startAgentRun } from '@/features/note'
 import { discardSessionById, pollUntilProcessed, startRecording } from '@/features/recording/engine'
@@ -303,8 +303,9 @@ describe('deleting', () => {
     const deletion = later<{ ok: boolean; status_code: number }>()
     deleteSession.mockReturnValueOnce(deletion.promise)
     await deleteFirst()
+    const toasts = watchToasts()
     await startRecording('s0')
-    expect(useAppStore.getState().warningMessage).toBe('This session is being deleted. Start a new one.')
+    expect(toasts).toEqual(['Patient 0: The recording has not started'])
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
     deletion.settle({ ok: true, status_code: 200 })
     await waitFor(() => expect(sessionOf('s0')).toBeUndefined())

@@ -97,8 +97,9 @@ describe('starting from a card', () => {
     await deliver(appointment('a1', ravi.oid))
     const start = async () =>
       user.click(await (await card(ravi.name)).findByRole('button', { name: 'Start recording' }))
+    const toasts = watchToasts()
     await start()
-    await waitFor(() => expect(store().warningMessage).toBeDefined())
+    await waitFor(() => expect(toasts).toHaveLength(1))
     await start()
     await screen.findByText('Recording...')
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()

@@ -7,7 +7,7 @@ import { recordingSession, sessionOf, useAppStore } from '@/core/store'
 import { isCaretInTab, toast } from '@/core/ui'
 import { useBusinessConfig, type Clinic } from '@/features/queue'
 import {
-  alertIfWithoutPatient,
+  tellIfWithoutPatient,
   hasUnsentAudio,
   isOutdated,
   isPartnerAgentSource,
@@ -71,7 +71,7 @@ export function useQueueActions() {
           const [newest] = item.scribe_sessions
           await recordAppointment(handoffOf(item, clinics), newest?.txn_id, openPage, forceNew)
           // The directory may not have answered
-          if (item.patient_oid && isBusy()) alertIfWithoutPatient()
+          if (item.patient_oid && isBusy()) tellIfWithoutPatient()
           if (viaTele && item.tele_link) openMeeting(item.tele_link)
         })
       },
