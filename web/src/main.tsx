@@ -1,9 +1,9 @@
-import '@/core/ui/theme/theme.css'
+import { Application } from '@/app/application'
 import '@fontsource-variable/inter'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { Application } from '@/app/application'
-import { ignoreHeldKeys, ignoreSecondClicks, leaveKeysToComposition } from '@/core/ui'
+import { ignoreHeldKeys, ignoreSecondClicks, leaveKeysToComposition } from '@/core/input'
+import '@/core/ui/theme/theme.css'
 
 leaveKeysToComposition()
 ignoreHeldKeys()

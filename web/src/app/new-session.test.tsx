@@ -4,13 +4,14 @@ import { userEvent } from '@testing-library/user-event'
 import { BrowserRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
+import { typeAhead } from '@/core/input'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
-import { typeAhead } from '@/core/ui'
 import { startRecording } from '@/features/recording/engine'
-import { NewSessionPage } from '@/features/session'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { NewSessionPage } from '@/features/session'
 import { useHostCommands } from '@/features/shell'
 
 let sdk: ReturnType<typeof standInSdk>
@@ -245,6 +246,7 @@ it.each([
   ['records the patient from the tray, even if a past session is opened', () => {}],
   ["does not record the patient from the tray if another's card is opened, and says so,", openRavisCard],
 ])('%s while theirs is being created', async (_what, open) => {
+  const toasts = watchToasts()
   const { startWithMeera } = openPage('/new-session')
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   await act(async () => {})
@@ -257,20 +259,22 @@ it.each([
   const isOther = open === openRavisCard
   await vi.waitFor(() => expect(recorded()).toHaveLength(isOther ? 0 : 1), 5000)
   if (isOther)
-    await vi.waitFor(() => expect(store().warningMessage).toMatch(/^Meera: The recording has not started/))
+    await vi.waitFor(() =>
+      expect(toasts).toEqual([expect.stringMatching(/^Meera: The recording has not started/)]),
+    )
   // While it is set, the queue's cards start nothing
   expect(store().queueRecordingAppointmentId).toBe(isOther ? null : 'a1')
 })
 
 it("keeps the queue's patient and appointment when a refused session is tried again", async () => {
-  const notify = vi.spyOn(getPlatform().notifier, 'show')
+  const toasts = watchToasts()
   const { startWithMeera } = openPage('/new-session')
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   await act(async () => {})
   sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
   startWithMeera()
   const again = await screen.findByRole('button', { name: 'Start new session' }, { timeout: 10_000 })
-  await vi.waitFor(() => expect(notify.mock.lastCall?.[0]).toBe('The recording has not started'))
+  await vi.waitFor(() => expect(toasts).toEqual(['Meera: The recording has not started']))
   act(() => again.click())
   await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({

@@ -3,7 +3,7 @@ import { useState, type ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
-import { useReturnFocus } from './use-return-focus'
+import { useReturnFocus } from '../input/use-return-focus'
 
 interface ConfirmDialogProps {
   title: ReactNode

@@ -4,7 +4,7 @@ import { type ComponentProps, type ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
-import { useReturnFocus } from './use-return-focus'
+import { useReturnFocus } from '../input/use-return-focus'
 
 export const Dialog = Primitive.Root
 export const DialogTrigger = Primitive.Trigger

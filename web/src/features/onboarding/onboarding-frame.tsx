@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
-import { Button, cn, focusMainContent, Spinner } from '@/core/ui'
+import { focusMainContent } from '@/core/input'
+import { Button, cn, Spinner } from '@/core/ui'
 import {
   ONBOARDING_SCREENS,
   OnboardingContext,

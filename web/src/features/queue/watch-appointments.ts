@@ -1,6 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
+import { pointerRest } from '@/core/input'
 import { getFirestoreDb } from '@/core/realtime'
-import { pointerRest } from '@/core/ui'
 import type { QueueAppointment } from './appointment'
 import type { AppointmentFilter } from './appointment-list'
 import { dayQuery } from './day-query'

@@ -1,4 +1,5 @@
 import { SessionPhase } from '@/core/enums'
+import { isCaretInTab } from '@/core/input'
 import {
   recordingSession,
   recordingSessionId,
@@ -7,7 +8,6 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { isCaretInTab } from '@/core/ui'
 import {
   chooseSession,
   endRecording,

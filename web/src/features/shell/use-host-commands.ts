@@ -1,10 +1,11 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
-import { useHostBridge, useSystem } from '@/core/platform'
 import { sessionRoute } from '@/core/app-constants'
+import { isCapturingShortcut } from '@/core/input'
+import { useHostBridge, useSystem } from '@/core/platform'
 import { recordingSession, recordingSessionId, useAppStore, type PendingQueueHandoff } from '@/core/store'
-import { isCapturingShortcut, useLatest } from '@/core/ui'
+import { useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
 import { recordAppointment, traySessions } from './queue/appointment-sessions'
 import {

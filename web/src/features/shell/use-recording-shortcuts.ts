@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
+import { holdsRecordingKey, isCapturingShortcut } from '@/core/input'
 import { useAppStore } from '@/core/store'
-import { holdsRecordingKey, isCapturingShortcut } from '@/core/ui'
 import {
   beginNewSession,
   pauseLiveRecording,

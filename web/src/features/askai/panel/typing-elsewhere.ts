@@ -1,4 +1,4 @@
-import { isInTextField } from '@/core/ui'
+import { isInTextField } from '@/core/input'
 
 /** True while the caret is in a field outside the panel. What arrives in the panel must then leave the focus alone. */
 export function isTypingElsewhere(): boolean {

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { sleep } from '@common/sleep.ts'
+import { pointerRest } from '@/core/input'
 import { useAppStore } from '@/core/store'
-import { pointerRest } from '@/core/ui'
 import { fixedTabForDocument, getOpenEditor } from '@/features/note'
 import { NoteToolError } from '../suggestions'
 import { isBeingGenerated, noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'

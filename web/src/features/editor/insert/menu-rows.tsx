@@ -1,5 +1,6 @@
 import { Fragment, useEffect, useRef, useState } from 'react'
-import { cn, showCurrentRow, useMeantMove } from '@/core/ui'
+import { showCurrentRow, useMeantMove } from '@/core/input'
+import { cn } from '@/core/ui'
 import { keepFocus } from '../blocks/shared/form-block'
 import { arrowStep, wrapAround } from '../blocks/shared/list-keys'
 import type { MenuRow } from './catalogue'

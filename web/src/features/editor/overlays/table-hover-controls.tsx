@@ -2,7 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { TableMap } from '@tiptap/pm/tables'
 import { Plus, X } from 'lucide-react'
 import { useEffect, useState, type CSSProperties, type ReactNode, type RefObject } from 'react'
-import { cn, pressHandlers } from '@/core/ui'
+import { pressHandlers } from '@/core/input'
+import { cn } from '@/core/ui'
 
 const HIDE_AFTER_MS = 150
 const GAP = 4

@@ -1,6 +1,7 @@
 import { Check, Plus } from 'lucide-react'
 import { Fragment, useEffect, useRef, type ReactNode } from 'react'
-import { cn, showCurrentRow, useMeantMove } from '@/core/ui'
+import { showCurrentRow, useMeantMove } from '@/core/input'
+import { cn } from '@/core/ui'
 import { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
 import { DEFAULT_OPTION_HINTS, KeyHintBar, type KeyHint } from './key-hint-bar'
 

@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { Fragment, memo, type ReactNode } from 'react'
+import { isInTextField, pressHandlers } from '@/core/input'
 import {
   Button,
   cn,
@@ -9,8 +10,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   Hint,
-  isInTextField,
-  pressHandlers,
 } from '@/core/ui'
 import type { ExecCommand } from '../component/commands'
 import type { MenuItem } from '../insert/catalogue'

@@ -9,7 +9,8 @@ import {
   useSyncExternalStore,
   type Ref,
 } from 'react'
-import { ButtonWrapper, Notice, takeTypedAhead, useLatest } from '@/core/ui'
+import { takeTypedAhead } from '@/core/input'
+import { ButtonWrapper, Notice, useLatest } from '@/core/ui'
 import { keepSuggestions } from '@/features/askai/suggestions'
 import { hasFailedSave, saveOutcomeChanged } from '@/features/note/documents'
 import { textBlock } from '@/features/note/sections'

@@ -1,6 +1,7 @@
 import { ChevronRight, CloudAlert, PrinterX } from 'lucide-react'
+import { useFocusRecovery } from '@/core/input'
 import { FullPageNotice } from '@/core/startup'
-import { Button, Switch, Tabs, TabsContent, TabsList, TabsTrigger, useFocusRecovery } from '@/core/ui'
+import { Button, Switch, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { A4Preview } from '../layout/a4-preview'
 import type { PrintLayoutState } from '../layout/state'
 import { SimpleLayoutTab } from './simple-layout-tab'

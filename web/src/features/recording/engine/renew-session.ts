@@ -1,5 +1,6 @@
 import { Listeners } from '@common/listeners.ts'
 import { fieldText } from '@common/outside-data.ts'
+import { isTypingAhead } from '@/core/input'
 import { withAuthRetry } from '@/core/request'
 import {
   isBlankSession,
@@ -9,7 +10,6 @@ import {
   whenStore,
   type SessionContent,
 } from '@/core/store'
-import { isTypingAhead } from '@/core/ui'
 import { toSessionPatient } from '@/features/patient'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'

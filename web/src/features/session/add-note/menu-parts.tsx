@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
-import { pressHandlers, Spinner } from '@/core/ui'
+import { pressHandlers } from '@/core/input'
+import { Spinner } from '@/core/ui'
 import { askAiPanelWidth } from '@/features/askai'
 import type { LoadedList } from './use-past-session-notes'
 

@@ -1,6 +1,7 @@
 import { History, Paperclip, X, type LucideIcon } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import { Button, cn, PopoverClose, PopoverContent, useReturnFocus } from '@/core/ui'
+import { useReturnFocus } from '@/core/input'
+import { Button, cn, PopoverClose, PopoverContent } from '@/core/ui'
 import { WithTooltip } from '../with-tooltip'
 
 const KINDS = {

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand'
+import { isCaretInTab } from '@/core/input'
 import { tellDoctor } from '@/core/messages'
 import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
-import { isCaretInTab } from '@/core/ui'
 import {
   cancelAgentRun,
   cancelDocumentRuns,

@@ -1,7 +1,8 @@
 import { useEffect, useReducer, useState } from 'react'
 import type { ShortcutPrefs } from '@bridge/contract.ts'
+import { setCapturingShortcut } from '@/core/input'
 import { useDesktopSettings } from '@/core/platform'
-import { setCapturingShortcut, toast } from '@/core/ui'
+import { toast } from '@/core/ui'
 import { captureShortcut, defaultShortcutFor, detectShortcutOs } from './shortcut-keys'
 
 export type HotkeyTab = 'preset' | 'custom'

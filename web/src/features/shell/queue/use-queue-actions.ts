@@ -2,9 +2,10 @@ import { useMemo } from 'react'
 import { create } from 'zustand'
 import { startOfDay } from '@common/local-day.ts'
 import { sessionRoute } from '@/core/app-constants'
+import { isCaretInTab } from '@/core/input'
 import { getBlobStore, getPlatform } from '@/core/platform'
 import { recordingSession, sessionOf, useAppStore } from '@/core/store'
-import { isCaretInTab, toast } from '@/core/ui'
+import { toast } from '@/core/ui'
 import { useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   tellIfWithoutPatient,

@@ -1,19 +1,9 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { useEffect } from 'react'
+import { focusMainContent } from '@/core/input'
 import { Capability, DesktopOnly } from '@/core/platform'
 import { recordingSession, useAppStore, type SidebarTab } from '@/core/store'
-import {
-  Button,
-  focusMainContent,
-  Hint,
-  Logo,
-  LogoMark,
-  onDemand,
-  Tabs,
-  TabsContent,
-  TabsList,
-  TabsTrigger,
-} from '@/core/ui'
+import { Button, Hint, Logo, LogoMark, onDemand, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { isRecordingEndable } from '@/features/recording/engine'
 import { SidebarBanner } from '../footer/sidebar-banner'
 import { SidebarFooter } from '../footer/sidebar-footer'

@@ -1,8 +1,9 @@
 import { useCallback } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { AnalyticsEvent, type AnalyticsEventType } from '@/core/enums'
+import { focusMainContent } from '@/core/input'
 import { telemetry } from '@/core/telemetry'
-import { focusMainContent, useLatest } from '@/core/ui'
+import { useLatest } from '@/core/ui'
 import { closeSidebarSheet } from '../frame/sidebar-state'
 
 export const trackSidebarClick = (type: AnalyticsEventType) =>

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/input'
 import {
   dedupeMedications,
   lineItemCategoryKeys,

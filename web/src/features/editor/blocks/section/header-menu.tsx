@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { Button, cn, pressHandlers } from '@/core/ui'
+import { pressHandlers } from '@/core/input'
+import { Button, cn } from '@/core/ui'
 import { AnchoredDropdown, useOutsidePress } from '../../popups'
 import { arrowStep, wrapAround } from '../shared/list-keys'
 

@@ -9,7 +9,7 @@ import {
   type Transaction,
 } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/input'
 import type { SearchResult, TermSearch } from '@/features/note/catalogue'
 
 const SEARCH_DELAY_MS = 200

@@ -1,7 +1,7 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Plus } from 'lucide-react'
 import { useLayoutEffect, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react'
-import { pressHandlers } from '@/core/ui'
+import { pressHandlers } from '@/core/input'
 import {
   BulkSuggestionBar,
   RowAdditionSuggestionStrip,

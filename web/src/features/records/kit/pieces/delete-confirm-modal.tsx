@@ -1,5 +1,6 @@
 import { Dialog } from 'radix-ui'
-import { backdrop, Button, cn, modalPanel, useReturnFocus } from '@/core/ui'
+import { useReturnFocus } from '@/core/input'
+import { backdrop, Button, cn, modalPanel } from '@/core/ui'
 
 interface DeleteConfirmModalProps {
   recordLabel: string

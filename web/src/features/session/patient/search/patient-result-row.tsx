@@ -1,6 +1,7 @@
 import { useEffect, type ComponentProps } from 'react'
+import { showCurrentRow } from '@/core/input'
 import type { SessionPatient } from '@/core/store'
-import { Avatar, Hint, showCurrentRow, Skeleton, Spinner } from '@/core/ui'
+import { Avatar, Hint, Skeleton, Spinner } from '@/core/ui'
 import { genderLetter, nameInitials } from '@/features/patient'
 import { formatPhone } from '@/features/patient/phone'
 import { optionId } from './patient-search-box'

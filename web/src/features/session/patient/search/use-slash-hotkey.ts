@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { isInTextField } from '@/core/ui'
+import { isInTextField } from '@/core/input'
 
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]'
 /** A "/" this soon after another character is part of a text such as "120/80", whose editor has just gone. */

@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
-import { pointerRest, SparkleIcon, Spinner } from '@/core/ui'
+import { pointerRest } from '@/core/input'
+import { SparkleIcon, Spinner } from '@/core/ui'
 import { signedInDoctorId, type ColumnSearch, type SearchResult } from '@/features/note/catalogue'
 import { AttributeTextarea } from '../../../node-views/attribute-field'
 import { NO_RESULTS_TEXT, OptionListPopup, usePressOutsideList } from '../../../popups'

@@ -1,6 +1,6 @@
 import { MapPin, Stethoscope } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
-import { pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/input'
 import type { PickerContext, PickerOption, PickerResult, PickerSpec } from '@/features/note/blocks'
 import { AttributeInput } from '../../../node-views/attribute-field'
 import { OptionListPopup, usePressOutsideList, type OptionListItem } from '../../../popups'

@@ -1,5 +1,5 @@
 import { closeHistory } from '@tiptap/pm/history'
-import { pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/input'
 import { cellText, dedupeMedications, listOrEmpty, suggestedValuesOf } from '@/features/note/blocks'
 import { suggestFromMemory } from '@/features/note/catalogue'
 import { codedDiagnosisIds } from '../../../editing/document-queries'

@@ -1,6 +1,7 @@
 import { NodeViewWrapper } from '@tiptap/react'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
-import { cn, pointerRest } from '@/core/ui'
+import { pointerRest } from '@/core/input'
+import { cn } from '@/core/ui'
 import {
   RowRemovalStrip,
   SuggestedValuesStrip,
