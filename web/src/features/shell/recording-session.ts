@@ -24,7 +24,7 @@ type OpenNewSessionPage = () => void
 /** By a shortcut, the widget or a menu. `hadFocus` is whether the window was in front when it was pressed. */
 export function startByShortcut(hadFocus: boolean, openPage: OpenNewSessionPage): void {
   const chosen = chooseSession({ by: 'shortcut', sessionId: hadFocus ? sessionOnScreen() : '' })
-  if (chosen) void startRecording(chosen)
+  if (chosen) void startRecording(chosen.sessionId)
   else beginNewSession(openPage)
 }
 

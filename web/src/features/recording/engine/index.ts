@@ -76,10 +76,15 @@ export {
   startBackgroundPoll,
 } from './session-poll'
 export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
-export { isOutdated } from './session-to-record'
 export { hasJustStarted, startRecording } from './start-recording'
-export { chooseSession, recordNewSession } from './start-session'
-export { sessionsBeingDeleted, sessionsWithUpload, useIsStarting, whileStarting } from './starting'
+export { recordNewSession } from './record-new-session'
+export {
+  chooseSession,
+  sessionsBeingDeleted,
+  sessionsWithUpload,
+  useIsStarting,
+  whileStarting,
+} from './starting'
 export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'
 export { useRecordingEvents } from './use-recording-events'

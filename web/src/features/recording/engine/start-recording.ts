@@ -27,8 +27,8 @@ import { renewSession, usageElsewhere } from './renew-session'
 import { scribeService } from './scribe-service'
 import { loadSessionDetails } from './session-loader'
 import { takeOverUnsavedDefaults } from './session-settings'
-import { isOutdated, sessionToRecord } from './session-to-record'
-import { sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
+import { isOutdated } from './session-to-record'
+import { chooseSession, sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const SUPERSEDED = 'The recording has not started, as you have opened another session.'
@@ -84,19 +84,17 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
   let session_id: string | null = null
   try {
     recordOnceCreated(sessionId)
-    session_id = await whenCreated(sessionId)
+    const [created, isAllowed] = await Promise.all([whenCreated(sessionId), checkMicrophone('start_session')])
+    session_id = created
     if (!session_id) return
     ownIds.add(session_id)
-    if (!(await checkMicrophone('start_session'))) {
+    if (!isAllowed) {
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
       tellNotStarted(session_id, useAppStore.getState().warningMessage ?? 'The microphone cannot be used.')
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
-      const chosen = sessionToRecord({ by: 'button', sessionId: session_id }, [
-        [session_id, sessionOf(session_id)!],
-      ])
-      if (usage === 'cancelled' || chosen?.isOutdated)
+      if (usage === 'cancelled' || chooseSession({ by: 'button', sessionId: session_id })?.isOutdated)
         session_id = await renewSession(session_id, ownIds, usage === 'cancelled')
       if (!session_id) {
         // The new session's page shows the failure itself; on this one the doctor would believe that it is recording

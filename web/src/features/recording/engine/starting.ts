@@ -1,11 +1,21 @@
 import { create } from 'zustand'
 import { sessionOf, useAppStore } from '@/core/store'
+import { sessionToRecord, type Choice, type Start } from './session-to-record'
 
 /** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
 export const sessionsWithUpload = new Set<string>()
 
 /** Sessions whose deletion is under way. It would delete a recording or a note that is begun in them, too. */
 export const sessionsBeingDeleted = new Set<string>()
+
+/** Which session a start records, of those that this page knows. Null for a new one. */
+export function chooseSession(start: Start): Choice | null {
+  const sessions = Object.entries(useAppStore.getState().sessionV2ContentById)
+  return sessionToRecord(
+    start,
+    sessions.filter(([id]) => !sessionsWithUpload.has(id) && !sessionsBeingDeleted.has(id)),
+  )
+}
 
 /** Starts in progress, each from the press until its recording runs or has failed. */
 const useStarts = create(() => 0)

@@ -10,7 +10,6 @@ import {
 import type { QueueAppointment } from '@/features/queue'
 import {
   chooseSession,
-  isOutdated,
   isRecordingEndable,
   loadSessionDetails,
   recordNewSession,
@@ -60,15 +59,15 @@ export const recordAppointment = (
     store().setSidebarActiveTab('my_queue')
     const hasLeft = watchQueue()
     const known = waitingSessionOf(handoff)
-    if (!isNew && (!known || isOutdated(sessionOf(known))))
+    if (!isNew && (!known || known.isOutdated))
       await withTimeLimit(5000, () => readLinkedSession(linkedId)).catch(() => {})
     if (hasLeft() || isRecordingEndable(recordingSession(store()))) return
     const waiting = isNew ? null : waitingSessionOf(handoff)
     if (waiting) {
-      makeCurrentSession(waiting, handoff.teleLink)
+      makeCurrentSession(waiting.sessionId, handoff.teleLink)
       store().setQueueRecordingAppointmentId(handoff.appointmentId)
     }
-    const started = waiting ? startRecording(waiting) : recordNewSession(handoff)
+    const started = waiting ? startRecording(waiting.sessionId) : recordNewSession(handoff)
     store().setSidebarActiveTab('my_queue')
     openPage('/new-session')
     await started

@@ -10,7 +10,6 @@ import { useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   tellIfWithoutPatient,
   hasUnsentAudio,
-  isOutdated,
   isPartnerAgentSource,
   isSessionBusy,
   markContextSynced,
@@ -132,8 +131,9 @@ async function open(
   makeCurrentSession(sessionId, item.tele_link)
   // Notes that are written there would get the earlier day. The partner's summary would miss the new session
   const isDueToday = startOfDay(item.full_date).getTime() === startOfDay().getTime()
-  const isWaiting = sessionId === waitingSessionOf(handoff) && !session?.ui.context_summary_loading
-  if (isWaiting && !isCompleted && isDueToday && isOutdated(session)) void renewSession(sessionId)
+  const waiting = waitingSessionOf(handoff)
+  const isOutdated = waiting?.sessionId === sessionId && waiting.isOutdated && !isCompleted
+  if (isOutdated && isDueToday && !session?.ui.context_summary_loading) void renewSession(sessionId)
   openPage('/new-session')
 }
 

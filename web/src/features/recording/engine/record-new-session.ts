@@ -1,15 +1,7 @@
 import { recordingSessionId, useAppStore, whenStore, type PendingQueueHandoff } from '@/core/store'
 import { createSession } from './create-session'
-import { sessionToRecord, type Start } from './session-to-record'
 import { startRecording } from './start-recording'
-import { sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
-
-/** The id of the session that a start records, or null for a new one. */
-export function chooseSession(start: Start): string | null {
-  const sessions = Object.entries(useAppStore.getState().sessionV2ContentById)
-  const free = sessions.filter(([id]) => !sessionsWithUpload.has(id) && !sessionsBeingDeleted.has(id))
-  return sessionToRecord(start, free)?.sessionId ?? null
-}
+import { whileStarting } from './starting'
 
 /** Creates a session for the patient of an appointment, or without a patient, and records it. */
 export const recordNewSession = (handoff: PendingQueueHandoff | null) =>
