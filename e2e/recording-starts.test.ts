@@ -92,6 +92,9 @@ it('records one session for the right patient with their context, however a reco
     const before = await heldSessions(services.url)
     database.put(`appointments/${index}`, appointmentFor(patients[index]!, '8:00', 'CK'))
     await start(name)
+    // "End session" ignores a press in the first second in which it is shown
+    await page.getByRole('timer').waitFor()
+    await page.waitForTimeout(1000)
     const spoken = await until(way, async () => {
       const seconds = secondsIn(await page.getByRole('timer').textContent())
       return seconds >= 2 && seconds

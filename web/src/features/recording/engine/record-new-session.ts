@@ -1,4 +1,4 @@
-import { recordingSessionId, useAppStore, whenStore, type PendingQueueHandoff } from '@/core/store'
+import { recordingSessionId, useAppStore, type PendingQueueHandoff } from '@/core/store'
 import { createSession } from './create-session'
 import { startRecording } from './start-recording'
 import { whileStarting } from './starting'
@@ -10,8 +10,8 @@ export const recordNewSession = (handoff: PendingQueueHandoff | null) =>
     store.setPendingQueueHandoff(handoff)
     store.setQueueRecordingAppointmentId(handoff?.appointmentId ?? null)
     store.clearStore()
-    // It is created with the doctor's languages and templates
-    await whenStore(({ userLevelPreferences }) => userLevelPreferences.input_languages.length > 0)
+    // Until the doctor's languages and templates are known, the new session's page waits for them
+    if (store.userLevelPreferences.input_languages.length === 0) return store.setAutoStartRecording(true)
     const creation = createSession({ willRecord: true })
     const sessionId = recordingSessionId() || (await creation)
     if (sessionId && sessionId === recordingSessionId()) await startRecording(sessionId)
