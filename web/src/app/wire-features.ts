@@ -1,12 +1,18 @@
 import { addExpiredSignOutHold, addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
 import { provideUserConfigSources } from '@/core/user-config'
-import { cancelSessionRuns, discardUnsavedNotes, startSessionRuns } from '@/features/note'
+import {
+  cancelSessionRuns,
+  discardUnsavedNotes,
+  startSessionRuns,
+  withPendingWithdrawals,
+} from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
 import {
   hasUnsentAudio,
   keepWaitingSessionsUpToDate,
   notesDue,
   provideContextWriter,
+  provideCorrectPublishStates,
   readUserConfig,
   sessionDiscarded,
   sessionRenewed,
@@ -28,6 +34,7 @@ export function wireFeatures(): void {
   provideContextWriter(async (sessionId, markdown) =>
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )
+  provideCorrectPublishStates(withPendingWithdrawals)
   notesDue.add(startSessionRuns)
   sessionRenewed.add((from, to) => {
     import('@/features/session/context')

@@ -54,4 +54,5 @@ export {
   registerOpenEditor,
   type EditorHandle,
 } from './workspace/open-editor-registry'
+export { setWithdrawalPending, withPendingWithdrawals } from './documents/pending-withdrawals'
 export { discardUnsavedNotes, finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'

@@ -1,7 +1,7 @@
 import { toEpochSeconds } from '@common/service-time.ts'
 import { useAppStore, type PublishState } from '@/core/store'
-import { setWithdrawalPending, withdrawalPendingSince } from '@/features/recording/engine'
 import { readDocumentDetails } from './api'
+import { setWithdrawalPending, withdrawalPendingSince } from './pending-withdrawals'
 import { isPublished } from './record-document'
 import { OUTDATED_MS } from './save-queue'
 

@@ -3,15 +3,11 @@ import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { keepPageDuring } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
-import {
-  deletedDocuments,
-  isWithdrawalPending,
-  pendingWithdrawals,
-  setLastSavedAt,
-} from '@/features/recording/engine'
+import { deletedDocuments, setLastSavedAt } from '@/features/recording/engine'
 import { knownVersions, saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
+import { isWithdrawalPending, pendingWithdrawals } from './pending-withdrawals'
 import { retrySaveLater } from './save-retries'
 import { publishStateOf, unpublishNote, withdrawPublished } from './unpublish'
 

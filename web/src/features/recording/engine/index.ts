@@ -16,16 +16,16 @@ export {
   readScribeSessions,
   unlinkSessionFromAppointment,
   type ScribeSessionLink,
-} from './appointment-scribe-sessions'
-export { audioLevel } from './audio-level'
-export { setSessionError } from './session-error'
-export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'
+} from './appointment/appointment-scribe-sessions'
+export { audioLevel } from './running/audio-level'
+export { setSessionError } from './session/session-error'
+export { chooseMicrophone, chosenMicrophone } from './starting/chosen-microphone'
 export {
   contextLinkChanges,
   contextSavers,
   ensureContextDocument,
   findContextDocument,
-} from './context-document'
+} from './session/context-document'
 export {
   createSession,
   dropFailedCreation,
@@ -33,40 +33,35 @@ export {
   isBeingCreated,
   sessionReplaced,
   whenCreated,
-} from './create-session'
-export { discardSessionById, sessionDiscarded } from './discard-session'
-export { endRecording } from './end-recording'
-export { finishRecording } from './finish-recording'
-export { resumeInterruptedRecording, resumeInterruptedRecordings } from './interrupted-recordings'
-export { setLastSavedAt, withLastSavedAt } from './last-saved'
-export { keepWhileSaving } from './later-changes'
-export { eraseLocalAudio } from './local-audio-store'
-export {
-  isWithdrawalPending,
-  pendingWithdrawals,
-  setWithdrawalPending,
-  withdrawalPendingSince,
-} from './pending-withdrawals'
-export { isRecordedHere } from './live-recordings'
-export { useMicrophonePermission } from './microphone-permission'
-export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './partner-summary'
-export { patientToastId, tellIfWithoutPatient, warnOfPatient } from './patient-warning'
-export { pauseRecording, resumeRecording } from './pause-recording'
-export { cancelAtService, hasPendingCancel } from './pending-cancels'
+} from './session/create-session'
+export { discardSessionById, sessionDiscarded } from './ending/discard-session'
+export { endRecording } from './ending/end-recording'
+export { finishRecording } from './ending/finish-recording'
+export { resumeInterruptedRecording, resumeInterruptedRecordings } from './interrupted/interrupted-recordings'
+export { setLastSavedAt, withLastSavedAt } from './session/last-saved'
+export { keepWhileSaving } from './session/later-changes'
+export { eraseLocalAudio } from './interrupted/local-audio-store'
+export { isRecordedHere } from './running/live-recordings'
+export { useMicrophonePermission } from './starting/microphone-permission'
+export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './session/partner-summary'
+export { patientToastId, tellIfWithoutPatient, warnOfPatient } from './session/patient-warning'
+export { pauseRecording, resumeRecording } from './running/pause-recording'
+export { cancelAtService, hasPendingCancel } from './interrupted/pending-cancels'
 export { readUserConfig } from './read-user-config'
 export { isRecordingEndable, isSessionBusy } from './recording-phase'
-export { removeRenewed, renewLeftOver, renewSession, sessionRenewed } from './renew-session'
-export { saveConversation } from './save-conversation'
+export { removeRenewed, renewLeftOver, renewSession, sessionRenewed } from './starting/renew-session'
+export { saveConversation } from './session/save-conversation'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK } from './sdk-provider'
-export { deletedDocuments, splitSessionDocuments } from './session-documents'
+export { deletedDocuments, splitSessionDocuments } from './session/session-documents'
 export {
   getLatestSessionId,
   isRecentlyLoaded,
   loadSessionDetails,
+  provideCorrectPublishStates,
   readForPage,
   refreshSessionPatient,
-} from './session-loader'
+} from './session/session-loader'
 export {
   abortSessionPoll,
   notesDue,
@@ -74,21 +69,25 @@ export {
   pollUntilProcessed,
   PROCESSING_FAILED,
   startBackgroundPoll,
-} from './session-poll'
-export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
-export { hasJustStarted, startRecording } from './start-recording'
-export { recordNewSession } from './record-new-session'
+} from './ending/session-poll'
+export {
+  changeSessionSettings,
+  hasSameSettings,
+  keepWaitingSessionsUpToDate,
+} from './session/session-settings'
+export { hasJustStarted, startRecording } from './starting/start-recording'
+export { recordNewSession } from './starting/record-new-session'
 export {
   chooseSession,
   sessionsBeingDeleted,
   sessionsWithUpload,
   useIsStarting,
   whileStarting,
-} from './starting'
-export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
-export { useEndVisit } from './use-end-visit'
-export { useRecordingEvents } from './use-recording-events'
+} from './starting/starting'
+export { hasAudioOnlyInMemory, hasUnsentAudio } from './interrupted/unsent-audio'
+export { useEndVisit } from './appointment/use-end-visit'
+export { useRecordingEvents } from './running/use-recording-events'
 export { useRecordingSession } from './use-recording-session'
-export { useSystemAudio } from './use-system-audio'
+export { useSystemAudio } from './starting/use-system-audio'
 export { prepareRecorders } from '../client'
 export type { ScribeClient, ScribeClientResponse, TemplateListEntry } from '../client'

@@ -30,11 +30,11 @@ import {
   startRecording,
   useEndVisit,
 } from '.'
-import { createSession, dropFailedCreation } from './create-session'
-import { stopProcessing } from './discard-session'
-import { loadSession } from './load-session'
-import { localAudioStore } from './local-audio-store'
-import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
+import { createSession, dropFailedCreation } from './session/create-session'
+import { stopProcessing } from './ending/discard-session'
+import { loadSession } from './interrupted/load-session'
+import { localAudioStore } from './interrupted/local-audio-store'
+import { hasPendingCancel, repeatPendingCancels } from './interrupted/pending-cancels'
 import { later, standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>

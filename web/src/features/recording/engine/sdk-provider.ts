@@ -5,7 +5,7 @@ import { getFlavour, getHost } from '@/core/platform'
 import { accessTokenRefreshed, configureTransport, type MessageBridge } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
 import { getInstance, loadWorkerScript, type ScribeClient, type ScribeClientConfig } from '../client'
-import { localAudioStore } from './local-audio-store'
+import { localAudioStore } from './interrupted/local-audio-store'
 import { answerTokenRequest, handleRecordingError } from './sdk-callbacks'
 
 interface SDKConfig {

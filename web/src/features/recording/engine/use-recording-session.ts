@@ -1,12 +1,12 @@
 import { recordingSessionId, sessionOf } from '@/core/store'
 import { useMemo } from 'react'
 import { useNavigate } from 'react-router'
-import { createSession } from './create-session'
-import { discardSession, stopProcessing } from './discard-session'
-import { endRecording } from './end-recording'
-import { loadSession } from './load-session'
-import { pauseRecording, resumeRecording } from './pause-recording'
-import { startRecording } from './start-recording'
+import { createSession } from './session/create-session'
+import { discardSession, stopProcessing } from './ending/discard-session'
+import { endRecording } from './ending/end-recording'
+import { loadSession } from './interrupted/load-session'
+import { pauseRecording, resumeRecording } from './running/pause-recording'
+import { startRecording } from './starting/start-recording'
 
 /** The actions of a recording session. They never throw; their outcomes are in the store. */
 export function useRecordingSession() {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { getBlobStore } from '@/core/platform'
-import { downloadLocalAudio } from '../engine/local-audio-store'
+import { downloadLocalAudio } from '../engine/interrupted/local-audio-store'
 
 /** Whether a local copy of the session's recording exists, and a way to download it. */
 export function useLocalAudio(sessionId: string, enabled = true) {

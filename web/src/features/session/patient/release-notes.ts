@@ -1,5 +1,6 @@
 import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
-import { findContextDocument, setWithdrawalPending, warnOfPatient } from '@/features/recording/engine'
+import { setWithdrawalPending } from '@/features/note'
+import { findContextDocument, warnOfPatient } from '@/features/recording/engine'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
