@@ -106,7 +106,7 @@ async function open(
   const hasLeft = watchQueue()
   const handoff = handoffOf(item, clinics)
   const isRead = await readLinkedSession(item.scribe_sessions[0]?.txn_id)
-  const sessionId = await newestSessionOf(item, isCompleted)
+  const sessionId = isRead ? await newestSessionOf(item, isCompleted) : null
   // On a slow network the doctor may have opened another page, or have gone on in the last patient's note
   if (hasLeft() || window.location.href !== page || isCaretInTab()) return
   if (!isRead) return toast.error("Couldn't fetch this session's details. Please try again.")
