@@ -71,17 +71,14 @@ export function endLiveRecording(openPage?: OpenNewSessionPage): boolean {
   return isLive
 }
 
-/**
- * A visit of the same patient that was looked up during the recording would pass for its notes. So would the last patient's
- * if neither session has a patient.
- */
+/** A page with the same patient, or also without one, would pass for the page of the recording that has ended. */
 function leaveEarlierVisit(openPage: OpenNewSessionPage): void {
   const openId = sessionOnScreen()
   const open = sessionOf(openId)
   if (!open || openId === recordingSessionId()) return
   const oid = open.patient_details?.oid
   if (oid !== recordingSession(useAppStore.getState())?.patient_details?.oid) return
-  // Whoever is at work in the last patient's page, or adding their name, would go on in this one's: they look the same
+  // The two pages look the same, so nobody who is typing is moved to the other
   if (isCaretInTab() || (!oid && document.querySelector('[role=dialog]'))) return
   openPage()
 }

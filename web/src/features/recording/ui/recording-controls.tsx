@@ -20,7 +20,7 @@ export function RecordingControls(props: RecordingControlsProps) {
         <Button
           variant="outline"
           className="w-26"
-          // A doctor who types on without a click in the note would press a focused button with each blank
+          // Takes no focus: a space that is typed next would press it
           onMouseDown={(event) => event.preventDefault()}
           onClick={isPaused ? onResume : onPause}
         >

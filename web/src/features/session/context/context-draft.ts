@@ -159,7 +159,7 @@ export class ContextDraft {
     })
   }
 
-  /** Takes over what a nurse, say, has written at another computer. The next save would overwrite it. */
+  /** Takes over what another computer has written, which the next save would overwrite. */
   private addFromElsewhere(): Promise<void> {
     return inContextOrder(this.sessionId, async () => {
       const documentId = findContextDocument(this.sessionId)?.document_id

@@ -266,7 +266,7 @@ export async function attachRecordToContext(sessionId: string, item: ContextAtta
   const earlier = attachmentOf(contextOf(sessionId))
   const result = await handleReplaceAttachment(sessionId, item)
   if (result.outcome === 'failed') return tellDoctor({ sessionId, text: result.message })
-  // A doctor who adds a scan and then a letter would think that the notes use both
+  // The notes use only one attachment
   const replaced = earlier ? ', in place of the earlier attachment' : ''
   if (result.outcome === 'attached')
     return tellDoctor({ sessionId, kind: 'success', text: `Added to context${replaced}` })

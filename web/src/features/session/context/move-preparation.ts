@@ -30,7 +30,7 @@ export async function movePreparation(from: string, to: string): Promise<void> {
   const patient = sessionOf(from)?.patient_details
   const isSamePatient = () => sessionOf(to)?.patient_details?.oid === patient?.oid
   const isContextMoved = await copyContext(from, to)
-    // One failed request would leave the allergies out of the notes
+    // Retried once: notes without the context may lack an allergy
     .then((isMoved) => isMoved || (isSamePatient() && copyContext(from, to)))
     .finally(() => showLoading(false))
   const moved = [isContextMoved, await copyContextLinks(from, to)]
@@ -39,7 +39,7 @@ export async function movePreparation(from: string, to: string): Promise<void> {
     moved.push((await copyNoteIntoSession(to, from, note)) !== null)
   }
   if (moved.includes(false))
-    // It may still be there on the next patient's page
+    // It names the patient, since another one's page may be open by then
     toast.warning(
       `Some of what you had prepared for ${patient?.username || 'a patient'} could not be moved.`,
       {

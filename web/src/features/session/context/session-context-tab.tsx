@@ -46,7 +46,7 @@ export function SessionContextTab({ sessionId, ref }: SessionContextTabProps) {
   const [wasSeeding, setWasSeeding] = useState(false)
   if (isSeeding && !wasSeeding) setWasSeeding(true)
 
-  // A nurse may add to it at another computer while it is open here
+  // Another computer may add to it while it is open here
   const documentId = useSession(sessionId, () => findContextDocument(sessionId)?.document_id ?? '')
   const [reloads, setReloads] = useState({ count: 0, hadFocus: false })
   const reload = useCallback(() => {

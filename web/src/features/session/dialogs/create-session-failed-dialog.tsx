@@ -18,7 +18,7 @@ export function CreateSessionFailedDialog({ error }: { error: SessionError }) {
     const latest = sessionOf(failedId)?.patient_details ? null : await getLatestSessionId()
     // The doctor may have started another session while the history was read.
     if (recordingSessionId() !== failedId) return
-    // On the page of a patient who waits, the next press of "Start transcribing" would record this one in their session
+    // On a waiting patient's page, the next start would record into that patient's session
     if (latest && sessionOf(latest)?.phase !== 'idle') await navigate(sessionRoute(latest), { replace: true })
     else useAppStore.getState().setSessionV2Ui(failedId, { selected_tab: 'transcript' })
   }

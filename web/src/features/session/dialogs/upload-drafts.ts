@@ -12,7 +12,7 @@ interface UploadDraft {
 
 const EMPTY: UploadDraft = { audioFile: null, transcript: '', isSending: false, failure: null }
 
-/** By session. What was picked or pasted outlives the page: it can still fail when the doctor is with the next patient. */
+/** By session. What was picked or pasted outlives the page, since it can fail after the doctor has left it. */
 const useDrafts = create<Record<string, UploadDraft>>(() => ({}))
 
 sessionReplaced.add((sessionId) => changeUploadDraft(sessionId, { failure: null }))

@@ -19,7 +19,7 @@ export function CopyAllButton(props: {
   const { getText, disabled, isEdited, onCopied } = props
   const [isCopied, setIsCopied] = useState(false)
   useTimeout(isCopied, COPIED_FOR_MS, () => setIsCopied(false))
-  // A dose that is corrected right after the copy has to be copied again
+  // The clipboard lacks what was edited since
   const [wasEdited, setWasEdited] = useState(isEdited)
   if (isEdited !== wasEdited) {
     setWasEdited(isEdited)

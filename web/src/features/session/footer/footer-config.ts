@@ -83,7 +83,7 @@ function unpublishedNotesOf({ documents, ui }: SessionContent): string {
     .join(', ')
 }
 
-/** An X-ray or a recording that was ended by mistake leaves a visit with two sessions, whose first half is easily forgotten. */
+/** A visit may have several sessions, and the notes of the earlier ones are easily forgotten. */
 export function unpublishedNotesOfVisit(
   { sessionV2ContentById: sessions }: AppStore,
   sessionId: string,

@@ -82,7 +82,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   return {
     onEndVisit: () => {
       log('end_visit_clicked')
-      // The front desk may have swapped two patients since. The other one still waits.
+      // The front desk may have given the appointment to another patient, who still waits.
       moving.current = isOwn ? undefined : moveToOwnAppointment(sessionId, patientOid)
       setIsConfirmOpen(true)
     },

@@ -48,10 +48,10 @@ export function SessionHeader(props: SessionHeaderProps) {
   const isRecorded = error?.code !== 'create_session_failed'
   // The duration is lost in a reload, and "00:00" would suggest that the audio is too.
   const hasDuration = useSession(sessionId, (session) => Boolean(session?.session_duration))
-  // A nurse may have typed them before the recording
+  // They can be typed before the recording
   const hasTexts = useSession(sessionId, (session) => Boolean(session?.documents[0] ?? session?.context[0]))
   const favouriteLoss = useFavouriteLoss(sessionId)
-  // The patient's last visit may be open while today's is recorded, with the same button in the same place
+  // Tells an earlier visit of the patient from the one that is being recorded
   const visit = useSession(sessionId, (session) =>
     session?.phase === 'output' ? completionLabel(session.created_at) : '',
   )
@@ -60,7 +60,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const askToDiscard = () => setIsDiscarding(true)
   const isStarting = useIsStarting(sessionId)
 
-  // After a false start, the doctor may record the same patient again, who is not linked to the new session
+  // The new session doesn't take over the patient of the one before it
   const { state } = useLocation() as { state: { hadPatient?: boolean } | null }
   const mayMissPatient = state?.hadPatient && (phase === 'recording' || phase === 'paused')
   useEffect(() => {
@@ -73,7 +73,7 @@ export function SessionHeader(props: SessionHeaderProps) {
       useAppStore.getState().setWarningInfo({ screen: 'recording', message })
     } else if (sessionId) {
       void recording.startRecording(sessionId)
-      // After a typed prescription was published, the next patient may sit here already
+      // A session with a published note may belong to a patient who has left
       if (sessionOf(sessionId)?.documents.some(hasBeenPublished))
         tellDoctor({
           sessionId,

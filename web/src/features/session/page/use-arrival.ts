@@ -74,8 +74,8 @@ export function useReadOnReturn(sessionId: string): void {
 
 /** False when there is no such session. */
 async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
-  // An auto-start that could not run is dropped when its page unmounts. After the start of the program, this page's code may
-  // load so long that a start from the tray has already left it.
+  // An auto-start that could not run is dropped when its page unmounts, but the page may be left before its code has
+  // loaded.
   if (window.location.pathname !== '/new-session') useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
   if (current !== sessionId && wasNeverCreated(sessionOf(current))) {
@@ -83,7 +83,7 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
     store.clearSessionV2Content(current)
     store.clearRecordingSessionId()
   }
-  // After one failed request, the doctor would be on the page of the patient who was recorded last
+  // Tried twice, since a failure opens another session's page
   return isSessionBusy(sessionOf(sessionId)) || (await loadSession(sessionId)) || loadSession(sessionId)
 }
 

@@ -11,12 +11,9 @@ import {
 } from '@/features/recording/engine'
 
 /**
- * Call when a patient has been linked to a session. If it was opened from somebody else's queue card although the patient
- * waits in the queue too, that was the wrong card, and the session moves to the patient's own appointment. A patient
- * without one was booked under a relative's name.
- *
- * Call with `isNewVisit` when today's session takes the place of one that was prepared on an earlier day: the patient may
- * have missed that appointment, and have another today.
+ * Call when a patient has been linked to a session. If its appointment is somebody else's and the patient has one of
+ * their own, the session moves there. Call with `isNewVisit` when the session replaces one of an earlier day, whose
+ * appointment may have passed.
  */
 export async function moveToOwnAppointment(
   sessionId: string,
@@ -26,12 +23,12 @@ export async function moveToOwnAppointment(
   const openedId = getAppointmentIdForSession(sessionId)
   if (!openedId) return
   try {
-    // It may be from a colleague's queue, while the patient waits there or in the doctor's own
+    // The opened appointment may be from a colleague's queue
     const doctor = fieldText(sessionOf(sessionId)?.additional_data['doctor_id'])
     const waiting = await readWaitingAppointments(openedId, doctor)
     const opened = waiting.find(({ id }) => id === openedId)
     const allOwn = waiting.filter(({ patient_oid }) => patient_oid === patientOid)
-    // On a second visit of the day, the first has its session already
+    // A patient with two visits on a day: the first one's appointment has a session already
     const own = allOwn.find(({ scribe_sessions }) => scribe_sessions.length === 0) ?? allOwn[0]
     const session = sessionOf(sessionId)
     const isOthers = opened ? opened.patient_oid !== patientOid : isNewVisit

@@ -27,7 +27,7 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
-/** They have to try again: nothing else tells that this patient is missing, or still has the wrong number. */
+/** The message stays: nothing else tells that the change was not saved. */
 function reportUnsaved(sessionId: string, text: string, details?: string): false {
   tellDoctor({ sessionId, text, details, needsDoctor: true, id: patientToastId(sessionId) })
   return false
@@ -109,7 +109,7 @@ async function findCreated({ fln = '', gen, dob, mobile = '' }: PatientFields): 
     'find created patient',
   )
   if (!Array.isArray(found)) return undefined
-  // A newborn's twin, who was seen before, differs in none of that
+  // Twins differ in none of that, so patients who were seen before are left out
   const sessions = Object.values(useAppStore.getState().sessionV2ContentById)
   const seen = new Set(sessions.map((session) => session?.patient_details?.oid))
   return found.find(
@@ -227,7 +227,7 @@ async function runAction(
   setLatestRun(sessionId, run)
   const isNew = sessionId === useAppStore.getState().newSessionId
   const created = isNew ? whenCreated(sessionId) : Promise.resolve(sessionId)
-  // Otherwise whoever quits right after choosing the patient leaves the session without them, or with the wrong one
+  // A quit would leave the session without the patient, or with the wrong one
   run.done = keepPageDuring(async () => {
     const serverId = await created
     // The screen changes to this id, and so do the doctor's next actions

@@ -29,7 +29,7 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
     const { readDocumentMarkdown } = await import('@/features/note/documents')
     return readDocumentMarkdown(sessionId, document_id, get_url)
   }
-  // A nurse may have typed it on another computer, so that this page has not read it
+  // This page may not have read it yet
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
   // The next patient's notes would be made with it
   if (text) warnOfPatient(sessionId, previousName)

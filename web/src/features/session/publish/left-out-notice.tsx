@@ -35,8 +35,8 @@ interface LeftOutNoticeProps {
 }
 
 /**
- * For a dialog that sends the note off: who has asked Ask AI for a change, or copied a new lab value, and overlooked that it
- * waits for a decision would send the old value. The change may still arrive while the dialog is open.
+ * For a dialog that sends the note off: names the changes that still wait for a decision and would not be sent. More
+ * may arrive while the dialog is open.
  */
 export function LeftOutNotice({ sessionId, documentId, className }: LeftOutNoticeProps) {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()

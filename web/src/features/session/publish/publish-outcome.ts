@@ -20,8 +20,8 @@ export const PUBLISH_FAILURE_TEXTS: Record<PublishFailure, string> = {
 export const usePublishStatuses = create<Record<string, ActionStatus>>(() => ({}))
 
 /**
- * By document id: the reviews that are on screen, and show the outcome themselves. A failure is reported again if something
- * else than the doctor closes its review, such as a visit that is started from the tray.
+ * By document id: the reviews that are on screen, and show the outcome themselves. A failure is reported again if
+ * something else than the doctor closes its review.
  */
 export const openReviews = new Map<string, (() => void) | null>()
 

@@ -38,7 +38,7 @@ export interface Review {
   json: JSONContent | undefined
 }
 
-/** If other notes were finished meanwhile, one has opened behind the dialog, and the next "Share" would send that one. */
+/** Another note may have opened behind the dialog, and the next "Share" would send that one. */
 export function returnToNote(sessionId: string, tabId: string): void {
   if (findNote(sessionOf(sessionId), tabId))
     useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: tabId })
@@ -113,7 +113,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
         printed?.buildPdfHtml(),
         refreshSessionPatient(sessionId),
       ])
-      // Somebody may have replaced the patient on another computer since the review opened
+      // Another computer may have replaced the patient since the review opened
       const isForAnother = printed && printed.patientOid !== sessionOf(sessionId)?.patient_details?.oid
       // The doctor may have typed since the review, and then left the note
       const saved = knownVersions.get(documentId)?.latest

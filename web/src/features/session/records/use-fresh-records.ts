@@ -7,10 +7,7 @@ import { getRecordsClient, retryFailedLoads, useSdk } from '@/features/records/k
 /** No event tells that the internet is back if the computer stayed connected to the clinic's router. */
 const AFTER_OUTAGE = { attempts: 100, delayMs: 10_000 }
 
-/**
- * Lists the patient's records again whenever the doctor returns to them. The tab stays open while the patient is at the
- * laboratory, and while a published note is corrected.
- */
+/** Lists the patient's records again whenever the doctor returns to them, since the tab stays open. */
 export function useFreshRecords(isTabActive: boolean): void {
   const { bid, patientId, linkedPatientIds, store } = useSdk()
   useEffect(() => {
@@ -37,7 +34,7 @@ export function useFreshRecords(isTabActive: boolean): void {
     }
     listAgain()
     const stopListening = onPageReturn(listAgain, true)
-    // "No records found" has no button to refresh it. Who waits for an upload clicks on the tab or the patient again
+    // "No records found" has no button to refresh it, so any click does
     const onClick = () => {
       const { ids, status } = store.getState().records
       if (ids.length === 0 && status === 'fresh') listAgain()

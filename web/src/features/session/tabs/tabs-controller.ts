@@ -60,8 +60,7 @@ export function createTabsController(sessionId: string) {
   const notes = () => sessionOf(sessionId)?.documents ?? []
   const noteOf = (id: string | undefined) => notes().find(({ document_id }) => document_id === id)
   /**
-   * The last note. A copy of the last visit's note often has the same name, and the doctor would take one for the other: of
-   * those, the one that was open last, or that is published, or that was generated.
+   * The last note. Of several with its name, the one that was open last, or that is published, or that was generated.
    */
   function noteToOpen() {
     const last = notes().at(-1)
@@ -119,7 +118,7 @@ export function createTabsController(sessionId: string) {
     isInitialised = true
     const selected_tab = state().activeTab
     const last_note = noteOf(selected_tab) ? selected_tab : session.ui.last_note
-    // Whoever leaves before the notes are ready comes back for them, not for a note that was copied before
+    // A session that is left while its notes are being made opens with the new ones
     app().setSessionV2Ui(sessionId, { selected_tab, last_note: isSessionBusy(session) ? '' : last_note })
   }
 

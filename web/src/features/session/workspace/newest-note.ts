@@ -6,8 +6,8 @@ import { refreshIfChangedElsewhere } from '@/features/note/documents'
 const CHECK_EVERY_MS = 60_000
 
 /**
- * Shows what another computer has written in the note, also while nobody is at this one. Otherwise the next save here
- * would replace that: a doctor who comes back may type before the newer text has been read.
+ * Shows what another computer has written in the note, also while nobody is at this one: the next save here would
+ * replace it.
  */
 export function useNewestNote(sessionId: string, tabId: string, documentId: string): void {
   useEffect(() => {

@@ -42,7 +42,7 @@ function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
   return [...byDay].flatMap(([heading, rows]) => [heading, ...rows])
 }
 
-/** Its row looks like that of an empty session, which the doctor may be clearing up. */
+/** Shown before a deletion: its row looks like that of an empty session. */
 const writtenNotesOf = (session: SessionContent | undefined) =>
   session?.phase === 'idle' && !isUnwrittenSession(session) && 'It has notes, though nothing was recorded'
 
@@ -63,10 +63,9 @@ export function PastSessionList(props: PastSessionListProps) {
     const isShown = !isSearching || isFoundBy(history.searchQuery, sessionOf(newSessionId)?.patient_details)
     return isShown ? newSessionId : ''
   })
-  // One begins by itself when the open session is deleted, and would move the next one to delete away from the pointer
+  // A row that appears by itself must not move the others from under the pointer
   const currentId = useAtRest(foundId !== '') ? foundId : ''
   const rows = useMemo(() => toRows(sessions, currentId), [sessions, currentId])
-  // Nobody would look for a regular patient's older visits if the list seemed to be complete
   const searchedText =
     history.hasMore && 'Only your latest sessions were searched. To find an older one, choose its date range.'
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])

@@ -81,7 +81,7 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
     const asked = generation
     const listed = get().allSessions
     const slice = await fetchTransactionHistory(0, initialBatchSize, get().dateRange)
-    // The mouse movement that told of the return may lead to a session, and another would come under the click
+    // The pointer may be on its way to a row, and another would come under the click
     await pointerRest()
     if (asked !== generation || get().loading || 'error' in slice) return
     const { allSessions, offset } = get()

@@ -36,7 +36,7 @@ export function watchQueue(): () => boolean {
 export async function readLinkedSession(sessionId: string | undefined): Promise<boolean> {
   const isKnown = () => !!sessionOf(sessionId ?? '')?.created_at
   if (!sessionId || hasPendingUnlink(sessionId, store().loggedInUserDetails?.oid ?? '')) return true
-  // After one lost request, a recording would go on without what a nurse had typed there
+  // Tried twice, since a recording would go on without the session's context
   for (let attempt = 0; attempt < 2 && !isKnown(); attempt++)
     await loadSessionDetails(sessionId).catch((error: unknown) =>
       console.error("[queue] Failed to load the appointment's session:", error),
@@ -81,8 +81,8 @@ export function makeCurrentSession(sessionId: string, tele_link: string | null):
 }
 
 /**
- * The newest session of an appointment, for its card to open. A relative may have been seen on the card after the patient
- * whom it names: the patient's own comes first. Nobody else's is opened before it was used.
+ * The newest session of an appointment, for its card to open. The patient's own comes first; another patient's only
+ * counts once it was used.
  */
 export async function newestSessionOf(
   { id, patient_oid, scribe_sessions }: QueueAppointment,

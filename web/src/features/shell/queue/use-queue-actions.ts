@@ -107,7 +107,7 @@ async function open(
   const handoff = handoffOf(item, clinics)
   const isRead = await readLinkedSession(item.scribe_sessions[0]?.txn_id)
   const sessionId = isRead ? await newestSessionOf(item, isCompleted) : null
-  // On a slow network the doctor may have opened another page, or have gone on in the last patient's note
+  // The doctor may have opened another page meanwhile, or be typing
   if (hasLeft() || window.location.href !== page || isCaretInTab()) return
   if (!isRead) return toast.error("Couldn't fetch this session's details. Please try again.")
   if (!sessionId) {

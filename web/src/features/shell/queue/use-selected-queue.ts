@@ -35,7 +35,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
   }, [appointments])
 }
 
-/** A nurse may have given the session another patient, for whom this appointment's card would record. */
+/** Another computer may have given the session another patient, whom this appointment's card would record. */
 function readIfWaiting(appointmentId: string, sessionId: string): void {
   const session = sessionOf(sessionId)
   if (appointmentIdOf(session) === appointmentId && session?.phase === 'idle')
@@ -77,7 +77,7 @@ export function useSelectedQueue() {
   const { queues } = queueConfig
   const defaults = defaultQueueIds(queues)
   const chosen = queues.filter(({ id }) => selection.queueIds?.includes(id))
-  // Who looked through the finished visits in the evening would find an empty queue in the morning
+  // A choice of finished visits lasts for its day: the next morning's queue would look empty
   const isOver =
     queuesChosenOn !== today &&
     chosen.every(({ statuses }) => statuses.every((status) => hasVisitEnded({ status })))

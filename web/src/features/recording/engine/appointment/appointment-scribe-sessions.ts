@@ -57,9 +57,9 @@ export async function linkSessionToAppointment(appointmentId: string, sessionId:
   const isLinked = await changeLinks(appointmentId, (links) => {
     const now = Date.now()
     const others = links.filter((link) => link.txn_id !== sessionId)
-    // The newest also if the clock was ahead before, here or on another computer
+    // Computers' clocks differ, and this link must be the newest
     const created_at = Math.max(now, (others[0]?.created_at ?? 0) + 1)
-    // Another computer opened the same card before either session was linked to it
+    // Two computers can open a card at the same time, and neither sees the other's link
     isOpenedTwice = others.some(
       (link) => !linkedHere.has(link.txn_id) && Math.abs(now - link.created_at) < 15_000,
     )
@@ -85,7 +85,7 @@ export function completeAppointmentOf(
   void markSessionCompleted(appointmentId, sessionId)
 }
 
-/** With `unlessCompleted`, a visit stays that another computer has recorded into the session meanwhile. */
+/** With `unlessCompleted`, the link of a processed session stays. */
 export function unlinkSessionFromAppointment(
   appointmentId: string,
   sessionId: string,
@@ -99,10 +99,7 @@ export function unlinkSessionFromAppointment(
   })
 }
 
-/**
- * Call when an appointment has lost a session's link. Another computer may have deleted the session, or moved it to the
- * right patient, so the appointment's own patient still waits.
- */
+/** Call when an appointment has lost a session's link: its patient is waiting again. */
 export function forgetCompletedSession(appointmentId: string, sessionId: string): void {
   useAppStore.getState().removeCompletedQueueAppointment(appointmentId)
   if (getAppointmentIdForSession(sessionId) !== appointmentId || sessionOf(sessionId)?.phase !== 'output')

@@ -57,8 +57,8 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
 }
 
 /**
- * Makes room for the next patient while a session's notes are awaited. They still come: a card that seemed to wait for its
- * recording, or a session that seemed to have failed, would be passed over.
+ * Makes room for the next patient while a session's notes are awaited. The session stays as it is: its notes still
+ * come.
  */
 export function stopProcessing(sessionId: string, onDone: () => void): void {
   telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })

@@ -149,7 +149,7 @@ async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): 
 }
 
 async function saveDuration({ session_id, recording_duration_ms }: EndMetrics): Promise<void> {
-  // Another computer may have moved the session to the right patient's appointment, which is stored beside it
+  // The patch replaces all of `additional_data`, which another computer may have changed
   await refreshSessionPatient(session_id)
   const additional_data = {
     ...sessionOf(session_id)?.additional_data,

@@ -81,7 +81,7 @@ function warnOfMissingEnd(sessionId: string, received: number): void {
   })
 }
 
-/** The queue's cards may have started the next recording by now, whose page doesn't show this session's error. */
+/** The page on screen may be another session's, which doesn't show this one's error. */
 export function tellOfUnsentAudio(sessionId: string): void {
   tellDoctor({
     id: `unsent-${sessionId}`,

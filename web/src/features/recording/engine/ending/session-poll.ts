@@ -92,10 +92,7 @@ export function startBackgroundPoll(sessionId: string): void {
   })
 }
 
-/**
- * The doctor may have gone on to the next patient after an outage. No event tells that the internet is back if the computer
- * stayed connected to the clinic's router.
- */
+/** Asks until the service answers: an "online" event tells only that the local network is back. */
 async function resumeOnceAnswered(sessionId: string): Promise<void> {
   for (let count = 0; count < ASK_AGAIN_TIMES; count++) {
     await sleep(ASK_AGAIN_EVERY_MS)

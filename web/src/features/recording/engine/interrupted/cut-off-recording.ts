@@ -24,7 +24,7 @@ async function find(): Promise<CutOffRecording | null> {
   const discarded = pendingCancels()
   const note = await readRecordingNote()
   if (!note) return null
-  // The doctor chose to leave, and the program may have ended before the note was cleared
+  // The program may have ended between the discard and the clearing of the note
   if (discarded.has(note.sessionId)) {
     clearRecordingNote()
     return null

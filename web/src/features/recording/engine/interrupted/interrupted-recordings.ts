@@ -35,7 +35,7 @@ export function resumeInterruptedRecordings(): void {
   })
 }
 
-/** The doctor may have gone on to the next patient without pressing "Try again". */
+/** Not left to "Try again", which only the failed session's own page offers. */
 function resumeFailedUploads(): void {
   for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
     if (hasSendingFailed(session)) void resumeInterruptedRecording(sessionId)
@@ -119,7 +119,7 @@ const isWithoutResults = ({ phase, user_status, transcript, documents }: Session
 async function endIfNeeded(sessionId: string, failure: SessionError | null): Promise<boolean> {
   const before = sessionOf(sessionId)
   const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
-  // Without a network here, another computer took the session for one that was still waiting
+  // Another computer may have changed the patient while this one was offline
   warnIfForAnother(sessionId, before, sessionOf(sessionId)?.patient_details)
   if (!details) {
     setSessionError(

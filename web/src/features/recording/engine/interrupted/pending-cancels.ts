@@ -73,10 +73,7 @@ export async function repeatPendingCancels(): Promise<void> {
   )
 }
 
-/**
- * Another computer, which could not know that the session was discarded here, may have recorded the visit into it. Null if
- * that can't be found out now.
- */
+/** Whether another computer has recorded into the session since. Null if that can't be found out now. */
 async function wasEndedElsewhere(sessionId: string): Promise<boolean | null> {
   const response = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, false, 'v2'),

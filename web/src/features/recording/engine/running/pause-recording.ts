@@ -29,12 +29,12 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   if (action === 'resume') {
     // The time spent paused is not silence.
     endSilence()
-    // If the headset was switched off during the pause, nobody may have been there to read that
+    // The message about a microphone lost during the pause may not have been seen
     if (hasLostMicrophone(session_id)) reportMicrophone(session_id, false)
   }
   const result = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
   if (result.ok) {
-    // With another patient's notes on screen, "Resume" in the tray would seem to record that patient
+    // The patient on screen is not the one who is recorded
     if (action === 'resume' && isOnlyAnotherSessionOnScreen(session_id))
       tellDoctor({ sessionId: session_id, kind: 'info', text: 'The recording goes on.' })
     return

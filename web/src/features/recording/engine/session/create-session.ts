@@ -149,7 +149,7 @@ export function recordOnceCreated(sessionId: string): void {
   if (latest?.localId === sessionId) latest.request.willRecord = true
 }
 
-/** The page that shows the failure need not be on screen, and the doctor may already be looking at the patient. */
+/** The page that shows the failure need not be on screen. */
 function warnIfNotStarted(): null {
   const localId = latest?.localId ?? ''
   const failure = sessionOf(localId)?.error?.message

@@ -32,7 +32,7 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
     const summary = await fetchSummary(conversationId)
     if (summary === null) return false
     return await retryOnce(async () => {
-      // Opened from a wrong queue card, the session may have got another patient meanwhile
+      // The session may have got another patient meanwhile
       if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return false
       if (await prependToContext(sessionId, `${HEADING}\n\n${summary}`)) return true
       throw new Error('The summary could not be written')

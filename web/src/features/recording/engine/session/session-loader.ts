@@ -72,9 +72,8 @@ export async function readSessionDetails(
 }
 
 /**
- * Call before a note goes to its patient. Somebody may have replaced the patient on another computer, and moved the
- * session to their appointment, while it was open here, or the front desk has corrected the patient's details. Never
- * throws.
+ * Call before a note goes to its patient: another computer may have replaced the patient or corrected their details.
+ * Never throws.
  */
 export async function refreshSessionPatient(sessionId: string): Promise<void> {
   const asked = sessionOf(sessionId)?.patient_details

@@ -73,10 +73,7 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
   }
 }
 
-/**
- * From now on, sessions that wait to be recorded take over the defaults that change: also those of patients whom the
- * doctor has only looked at in the queue.
- */
+/** From now on, sessions that wait to be recorded take over changes of the defaults. */
 export function keepWaitingSessionsUpToDate(): () => void {
   return useAppStore.subscribe((state, { userLevelPreferences: before }) => {
     const { userLevelPreferences: defaults, sessionV2ContentById } = state
@@ -114,7 +111,7 @@ async function takeOverSettings(sessionId: string, before: UserLevelPreferences,
     model_type: text('model_type'),
   }
   if (hasSameSettings(config, own) || (await changeSessionSettings(sessionId, config))) return
-  // One message, however many patients the doctor has looked at
+  // One message for all sessions
   toast.error(
     'Some open sessions keep your earlier defaults. Check their settings before you record, and choose Edit to change them.',
     { id: 'new-defaults' },

@@ -26,10 +26,7 @@ import { isStarting, sessionsWithUpload } from './starting'
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
 
-/**
- * What the doctor's other computers, on which a waiting session is open too, have done with it. Null if that can't be
- * found out now.
- */
+/** What other computers have done with a session that waits here. Null if that can't be found out now. */
 export async function usageElsewhere(sessionId: string): Promise<'none' | 'used' | 'cancelled' | null> {
   const before = sessionOf(sessionId)
   const { ok, status_code, data } = await withAuthRetry(
@@ -37,7 +34,7 @@ export async function usageElsewhere(sessionId: string): Promise<'none' | 'used'
     'get session details',
   )
   if (!ok) return status_code === 404 ? 'cancelled' : null
-  // The doctor may be looking at the patient whom the page has named until now
+  // The page still names the earlier patient
   if (warnIfForAnother(sessionId, before, toSessionPatient(data?.['patient_details'])))
     loadSessionDetails(sessionId).catch(() => {})
   const userStatus = data?.['user_status']
@@ -54,7 +51,7 @@ export async function renewSession(
   ownIds = new Set([sessionId]),
   isCancelled = false,
 ): Promise<string | null> {
-  // Yesterday's patient, whom the doctor is just replacing, must not go along, nor must their history.
+  // A patient who is just being replaced must not go along, nor must their history.
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const session = sessionOf(sessionId)
   if (!session || !ownIds.has(recordingSessionId())) return sessionId

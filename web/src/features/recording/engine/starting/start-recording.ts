@@ -42,10 +42,7 @@ interface Start {
 let startInFlight: Start | null = null
 
 let startedAt = -Infinity
-/**
- * "End session" appears where "Start transcribing" was. Whoever presses that again, as nothing seems to happen, must not end
- * the recording that has just begun.
- */
+/** "End session" appears where "Start transcribing" was: a second press of that must not end the recording. */
 export const hasJustStarted = () => performance.now() - startedAt < 1000
 
 /**
@@ -97,7 +94,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
       if (usage === 'cancelled' || chooseSession({ by: 'button', sessionId: session_id })?.isOutdated)
         session_id = await renewSession(session_id, ownIds, usage === 'cancelled')
       if (!session_id) {
-        // The new session's page shows the failure itself; on this one the doctor would believe that it is recording
+        // Only the new session's page shows the failure itself
         if (isOnlyAnotherSessionOnScreen(recordingSessionId())) failStart(sessionId, START_FAILED)
         return
       }
@@ -114,7 +111,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
 /** Null also if the service takes long: a slow network must not hold the recording up. */
 async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
-  // After a crash in its first seconds, the doctor starts this computer's own recording again
+  // A session that was recorded here counts as used, but may be recorded again
   if (!wasNeverRecorded(session) || isOutdated(session)) return null
   // If this computer's clock is behind, a session from the future may be old
   const ageMs = Math.abs(Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity))
@@ -191,7 +188,7 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
   markAsRecording(sessionId)
   const noteStart = () => void (startedAt = performance.now())
   noteStart()
-  // A slow computer shows it later. A hidden page would wait with the frame.
+  // Counted from when the screen shows it. A hidden page gets no frame.
   if (!document.hidden) requestAnimationFrame(() => setTimeout(noteStart))
 }
 
@@ -215,8 +212,7 @@ function failStart(sessionId: string, reason: string | undefined): void {
   releaseRecording(sessionId)
   // The session may have been discarded during its start
   if (!sessionOf(sessionId)) return
-  // The other session was opened by starting its recording. After "not started", the doctor would press the shortcut again,
-  // and end that.
+  // The other session is recording: after "not started", another press of the shortcut would end it.
   if (reason === SUPERSEDED) tellDoctor({ sessionId, text: SUPERSEDED })
   else tellNotStarted(sessionId, reason || START_FAILED)
 }

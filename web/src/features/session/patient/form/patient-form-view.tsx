@@ -27,7 +27,7 @@ async function hasMovedOn(sessionId: string, recordingId: string): Promise<boole
   return !ownIds.includes(currentId) || isRecordingEndable(sessionOf(currentId))
 }
 
-/** After "Save and start", the doctor may already be looking at the patient, believing that it is recording. */
+/** "Save and start" starts nothing if the patient could not be saved. */
 function warnNotStarted(): void {
   const sessionId = recordingSessionId()
   const isOver = () => {

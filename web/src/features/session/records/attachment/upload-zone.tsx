@@ -67,7 +67,6 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
         onDrop={(event) => {
           event.preventDefault()
           const [file, another] = event.dataTransfer.files
-          // Who drops three photos of a report would think that all its pages are there
           if (file && another) toast.warning(`Only one file can be added. ${file.name} was taken.`)
           void upload(file)
         }}

@@ -43,7 +43,7 @@ export function createCopyFlow(sessionId: string) {
   }
 
   async function request(copy: Copy, anchor: CopyAnchor | undefined): Promise<boolean> {
-    // After a slow load, the menu would open over the tab to which the doctor has gone, and take the focus.
+    // The menu would open over another tab, and take the focus.
     if (!useAppStore.getState().isRecordsTabActive) return false
     const { pending, isInFlight } = state.getState()
     if (pending) {

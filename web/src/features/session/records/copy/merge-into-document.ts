@@ -34,8 +34,8 @@ async function saveUnsavedText(sessionId: string, documentId: string): Promise<b
 }
 
 /**
- * Null if it can't be read. The markdown is made from the blocks: the page's copy of it may lack what another computer has
- * added, and the stored one may have this copy already, from an attempt that failed halfway.
+ * Null if it can't be read. The markdown is made from the blocks, since its own copies may be older or newer than they
+ * are.
  */
 async function readStored(sessionId: string, documentId: string) {
   const content = await loadDocument(sessionId, documentId)
