@@ -98,7 +98,7 @@ it('copies every kind of section of an earlier visit, once, and leaves what the 
   await press('Collapse Ask AI')
 
   const copied = laterFields(earlier, publishedNote.daysAgo).slice(0, -FIELDS_KEPT)
-  for (const message of [/^Copied to note, except.* details: \w/, /^Nothing was changed.* details: \w/]) {
+  for (const message of [/Copied to note, except.* details: \w/, /Nothing was changed.* details: \w/]) {
     await press('Copy all sections to note')
     await page.getByRole('menuitem', { name: 'Today' }).click()
     await page.getByText(message).waitFor()

@@ -37,5 +37,5 @@ it('takes a session without its notes, and a web page in place of a response, fo
   expect(await footer.getByText('Published').count()).toBe(0)
   services.clearFaults()
   await program.call('pressTray', 'Start New Session')
-  await page.getByText(`Couldn't publish Clinical Notes for ${pastSessions[0]!.patient.name}`).waitFor()
+  await page.getByText(`${pastSessions[0]!.patient.name}: Couldn't publish Clinical Notes`).waitFor()
 })

@@ -60,5 +60,7 @@ it('shows nothing in a row of ordinary visits but what the doctor asked for', as
     'Review document',
     'End this visit?',
   ])
-  expect((await program.call('desk')).notifications).toEqual([])
+  // No window has the focus here, so the system says when notes are ready
+  const { notifications } = await program.call('desk')
+  expect(new Set(notifications.map(({ title }) => title))).toEqual(new Set(['Analysis Complete']))
 })
