@@ -7,7 +7,7 @@ import { publishedNote, publishedNoteJson } from '../sample/records/published-no
 import { notesFor } from '../sample/templates.ts'
 import { json, problem, type Route, type ServiceResponse } from '../service.ts'
 import type { StoredSession } from '../recording/session-store.ts'
-import type { DoctorSessions } from './sessions.ts'
+import type { DoctorSessions } from './doctor-sessions.ts'
 import type { Templates } from './templates.ts'
 
 interface StoredDocument {

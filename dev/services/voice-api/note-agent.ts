@@ -3,7 +3,7 @@ import { sectionsNamedIn } from '../sample/note-sections.ts'
 import { notesFor } from '../sample/templates.ts'
 import { problem, type Route } from '../service.ts'
 import { toBase64, type Documents } from './documents.ts'
-import type { DoctorSessions } from './sessions.ts'
+import type { DoctorSessions } from './doctor-sessions.ts'
 import type { Templates } from './templates.ts'
 
 const msPerSection = 150

@@ -2,7 +2,7 @@ import { transcript } from '../sample/consultation.ts'
 import { json, problem, type ServiceRequest } from '../service.ts'
 import type { StoredSession } from '../recording/session-store.ts'
 import { toBase64, type Documents } from './documents.ts'
-import type { DoctorSessions } from './sessions.ts'
+import type { DoctorSessions } from './doctor-sessions.ts'
 
 /** A typed transcript becomes the session's own; a language adds a transcript, a template adds a note. */
 export function convert(session: StoredSession, documents: Documents, request: ServiceRequest) {

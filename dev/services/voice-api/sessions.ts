@@ -3,22 +3,10 @@ import { pastSessions } from '../sample/past-sessions.ts'
 import type { SampleDoctor } from '../sample/people.ts'
 import { json, problem, type Route, type ServiceRequest } from '../service.ts'
 import type { SessionPhase, SessionStore, StoredSession } from '../recording/session-store.ts'
+import type { DoctorSessions } from './doctor-sessions.ts'
 import type { Documents } from './documents.ts'
 import { vaultTypeOf } from './publishing.ts'
 import { convert, status } from './results.ts'
-
-/** The part of the store that one doctor may access. */
-export type DoctorSessions = Pick<SessionStore, 'get' | 'list' | 'phase' | 'delete'>
-
-export function sessionsOf(doctor: SampleDoctor, all: SessionStore): DoctorSessions {
-  const isOwn = (session: StoredSession | undefined) => session?.fields['owner'] === doctor.oid
-  return {
-    get: (id) => (isOwn(all.get(id)) ? all.get(id) : undefined),
-    list: () => all.list().filter(isOwn),
-    phase: (session) => all.phase(session),
-    delete: (id) => isOwn(all.get(id)) && all.delete(id),
-  }
-}
 
 interface Bases {
   api: string

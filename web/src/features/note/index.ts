@@ -55,4 +55,5 @@ export {
   type EditorHandle,
 } from './workspace/open-editor-registry'
 export { setWithdrawalPending, withPendingWithdrawals } from './documents/pending-withdrawals'
-export { discardUnsavedNotes, finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'
+export { finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'
+export { discardUnsavedNotes } from './documents/unsaved-requests'

@@ -30,6 +30,9 @@ export async function fetchDocument(sessionId: string, documentId: string): Prom
   )
 }
 
+/** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
+export const OUTDATED_MS = 180_000
+
 interface KnownVersion {
   /** As this page has last opened or saved it. Another computer may have changed it since. */
   latest: JSONContent

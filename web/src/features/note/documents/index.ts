@@ -4,7 +4,8 @@ export { ChangedElsewhereError, refreshIfChangedElsewhere } from './changed-else
 export { fetchDocument, knownVersions, saveDocumentJson } from './document-json'
 export { saveDocumentMarkdown } from './document-markdown'
 export { sessionDocumentOf } from './document-record'
-export { createNoteDocument, deleteNoteDocument, renameNoteDocument } from './manage-notes'
+export { createNoteDocument } from './create-note'
+export { deleteNoteDocument, renameNoteDocument } from './manage-notes'
 export {
   contentFromJson,
   isLatestContent,
@@ -18,15 +19,17 @@ export {
   awaitDocumentSaves,
   documentSaveQueue,
   finishWithdrawal,
-  discardUnsavedContent,
-  hasFailedSave,
-  hasUnsavedRequests,
   inSaveOrder,
   isDocumentSaving,
   saveMarkdownThenJson,
-  saveOutcomeChanged,
-  unsavedRequestOf,
-  type DocumentSaveRequest,
 } from './save-queue'
 export { retrySaveLater } from './save-retries'
 export { publishedAtOf, withdrawPublished } from './unpublish'
+export {
+  discardUnsavedContent,
+  hasFailedSave,
+  hasUnsavedRequests,
+  saveOutcomeChanged,
+  unsavedRequestOf,
+  type DocumentSaveRequest,
+} from './unsaved-requests'

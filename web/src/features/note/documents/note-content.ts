@@ -4,7 +4,8 @@ import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { confirmVersion, fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
-import { finishWithdrawal, unsavedRequestOf } from './save-queue'
+import { finishWithdrawal } from './save-queue'
+import { unsavedRequestOf } from './unsaved-requests'
 
 export type NoteContent =
   | { status: 'ready'; source: 'json'; initialJSON: JSONContent }

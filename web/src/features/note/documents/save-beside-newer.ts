@@ -3,15 +3,13 @@ import { isRecord } from '@common/is-record.ts'
 import { tellDoctor } from '@/core/messages'
 import { sessionOf, useAppStore } from '@/core/store'
 import { comparableContent } from '../sections'
+import { createNoteDocument } from './create-note'
 import { fetchDocument, knownVersions } from './document-json'
 import { sessionDocumentOf } from './document-record'
-import { createNoteDocument } from './manage-notes'
-import {
-  discardUnsavedContent,
-  documentSaveQueue,
-  unsavedRequestOf,
-  type DocumentSaveRequest,
-} from './save-queue'
+import { discardUnsavedContent, unsavedRequestOf, type DocumentSaveRequest } from './unsaved-requests'
+
+/** Queues a save of the separate note. */
+type SaveNote = (request: DocumentSaveRequest) => Promise<boolean>
 
 /** By outdated version, the note that took what was written into it. */
 const separateNotes = new WeakMap<object, string>()
@@ -22,6 +20,7 @@ const separateNotes = new WeakMap<object, string>()
  */
 export async function saveBesideNewer(
   request: DocumentSaveRequest & { json: JSONContent },
+  save: SaveNote,
 ): Promise<boolean | undefined> {
   const { sessionId, documentId, json, ifOutdated } = request
   const outdated = knownVersions.get(documentId)
@@ -31,7 +30,7 @@ export async function saveBesideNewer(
   const newest = comparableContent(stored)
   if ([json, ...outdated.candidates].some((version) => comparableContent(version) === newest))
     return undefined
-  if (ifOutdated === 'separate' && !(await saveSeparately(request, outdated))) return false
+  if (ifOutdated === 'separate' && !(await saveSeparately(request, outdated, save))) return false
   // Otherwise more was typed meanwhile, which goes the same way
   if (unsavedRequestOf(documentId)?.json === json) {
     discardUnsavedContent(documentId)
@@ -43,6 +42,7 @@ export async function saveBesideNewer(
 async function saveSeparately(
   { sessionId, documentId, json, markdown }: DocumentSaveRequest,
   outdated: object,
+  save: SaveNote,
 ): Promise<boolean> {
   const name = `${sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'Note'} (earlier)`
   const separateId =
@@ -50,7 +50,7 @@ async function saveSeparately(
   if (!separateId) return false
   separateNotes.set(outdated, separateId)
   // After a failed write the queue keeps the content
-  await documentSaveQueue({ sessionId, documentId: separateId, json, markdown })
+  await save({ sessionId, documentId: separateId, json, markdown })
   tellDoctor({
     sessionId,
     kind: 'warning',

@@ -1,43 +1,22 @@
 import type { JSONContent } from '@tiptap/core'
-import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { keepPageDuring } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
 import { deletedDocuments, setLastSavedAt } from '@/features/recording/engine'
-import { knownVersions, saveDocumentJson } from './document-json'
+import { knownVersions, OUTDATED_MS, saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
 import { isWithdrawalPending, pendingWithdrawals } from './pending-withdrawals'
 import { retrySaveLater } from './save-retries'
 import { publishStateOf, unpublishNote, withdrawPublished } from './unpublish'
-
-export interface DocumentSaveRequest {
-  sessionId: string
-  documentId: string
-  /** The key under which the outcome is recorded in the session; by default the document's id. */
-  statusKey?: string | undefined
-  json?: JSONContent | undefined
-  markdown: string
-  /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
-  preserveTyping?: boolean
-  /** Nothing has changed that a publish sends, so the version in the medical record is still right. */
-  staysPublished?: boolean | undefined
-  /**
-   * For text that may wait here while another computer changes the note. The newer text then stays, and this one goes into
-   * a note of its own, or is dropped.
-   */
-  ifOutdated?: 'separate' | 'drop'
-}
-
-/** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
-export const OUTDATED_MS = 180_000
+import {
+  failedDocuments,
+  saveOutcomeChanged,
+  unsavedRequests,
+  type DocumentSaveRequest,
+} from './unsaved-requests'
 
 const queues = new Map<string, SerialQueue>()
-
-/** Each document's latest save until it has succeeded, so that a note that is closed and reopened loses nothing. */
-const unsavedRequests = new Map<string, DocumentSaveRequest>()
-const failedDocuments = new Set<string>()
-export const saveOutcomeChanged = new Listeners()
 
 /** Runs work in the document's save queue. A read-modify-write must happen within one call. */
 export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Promise<T> {
@@ -123,32 +102,13 @@ export function finishPendingWithdrawals(): void {
   for (const { sessionId, documentId } of pendingWithdrawals()) void finishWithdrawal(sessionId, documentId)
 }
 
-/** The document's latest save, if it hasn't succeeded yet. */
-export const unsavedRequestOf = (documentId: string): Readonly<DocumentSaveRequest> | undefined =>
-  unsavedRequests.get(documentId)
-export const hasUnsavedRequests = () => unsavedRequests.size > 0
-
-/** True from a failed save until a later one succeeds. */
-export const hasFailedSave = (documentId: string) => failedDocuments.has(documentId)
-
-export function discardUnsavedContent(documentId: string): void {
-  unsavedRequests.delete(documentId)
-  if (failedDocuments.delete(documentId)) saveOutcomeChanged.emit()
-}
-
-/** For a session that is gone, whose failed saves would be retried for ever. */
-export function discardUnsavedNotes(sessionId: string): void {
-  for (const [documentId, request] of Array.from(unsavedRequests))
-    if (request.sessionId === sessionId) discardUnsavedContent(documentId)
-}
-
 async function save(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, json, markdown, ifOutdated } = request
   const { confirmedAt = Infinity } = knownVersions.get(documentId) ?? {}
   if (ifOutdated && json && Date.now() - confirmedAt > OUTDATED_MS) {
     // Not needed for the first screen
     const { saveBesideNewer } = await import('./save-beside-newer')
-    const isSaved = await saveBesideNewer({ ...request, json })
+    const isSaved = await saveBesideNewer({ ...request, json }, documentSaveQueue)
     if (isSaved !== undefined) return isSaved
   }
   const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url

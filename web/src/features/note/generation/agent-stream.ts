@@ -14,12 +14,8 @@ import { telemetry } from '@/core/telemetry'
 import { contextLinkChanges, contextSavers, findContextDocument } from '@/features/recording/engine'
 import { fetchDocument, knownVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
-import {
-  awaitDocumentSaves,
-  discardUnsavedContent,
-  documentSaveQueue,
-  retryFailedSave,
-} from '../documents/save-queue'
+import { awaitDocumentSaves, documentSaveQueue, retryFailedSave } from '../documents/save-queue'
+import { discardUnsavedContent } from '../documents/unsaved-requests'
 import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, CONNECTION_LOST, type RunParams } from './run-request'

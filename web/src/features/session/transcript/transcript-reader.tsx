@@ -2,11 +2,10 @@ import { useCallback, useEffect, useId, useRef, useState } from 'react'
 import { mayRecordElsewhere, sessionOf, useAppStore, useSession, type SessionDocument } from '@/core/store'
 import { OptionSelect, ScrollRegion, SessionBodySkeleton, Spinner } from '@/core/ui'
 import { OUTPUT_LANGUAGES } from '@/core/user-config'
-import { ErrorStatePanel, StatusPanel, type ErrorState } from '@/features/editor/status'
+import { ErrorStatePanel, StatusPanel, type ErrorAction, type ErrorState } from '@/features/editor/status'
 import { transcriptLanguage, transcriptOnDisplay } from '@/features/note'
 import { describeSessionError } from '@/features/recording/ui'
 import { findTranscript, loadTranscriptLanguage, translateTranscript } from './transcript-languages'
-import type { TranscriptTabProps } from './transcript-tab'
 
 const NOT_PROCESSED: ErrorState = {
   title: 'We could not process this session',
@@ -38,8 +37,14 @@ const UNREADABLE: ErrorState = {
 const isUnfinished = (entry: SessionDocument) => entry.status === 'failure' || entry.status === 'in-progress'
 const isEmpty = (entry: SessionDocument) => entry.status === 'success' && entry.content?.trim() === ''
 
+export interface TranscriptProps {
+  sessionId: string
+  /** Given when the transcript failed and can be recommitted. */
+  errorAction: ErrorAction | null
+}
+
 /** The transcript of a processed session, in the language that the doctor picks. */
-export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps) {
+export function TranscriptReader({ sessionId, errorAction }: TranscriptProps) {
   const entry = useSession(sessionId, transcriptOnDisplay)
   const isNotEnded = useSession(sessionId, mayRecordElsewhere)
   const selected = useSession(sessionId, (session) => session?.ui.selected_transcript_lang)

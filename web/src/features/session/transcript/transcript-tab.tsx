@@ -1,19 +1,13 @@
 import type { ReactNode } from 'react'
 import { useSession } from '@/core/store'
 import { Spinner } from '@/core/ui'
-import type { ErrorAction } from '@/features/editor/status'
 import { transcriptOnDisplay } from '@/features/note'
 import { TranscriptReader } from '../on-demand'
 import { TranscriptIdleCard } from './transcript-idle-card'
-
-export interface TranscriptTabProps {
-  sessionId: string
-  /** Given when the transcript failed and can be recommitted. */
-  errorAction: ErrorAction | null
-}
+import type { TranscriptProps } from './transcript-reader'
 
 /** What to expect before and during the recording, and the transcript afterwards. */
-export function TranscriptTab({ sessionId, errorAction }: TranscriptTabProps) {
+export function TranscriptTab({ sessionId, errorAction }: TranscriptProps) {
   const phase = useSession(sessionId, (session) => session?.phase ?? 'idle')
   const hasText = useSession(sessionId, (session) => Boolean(transcriptOnDisplay(session)?.content))
 

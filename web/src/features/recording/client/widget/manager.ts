@@ -1,5 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
-import type { ScribeClient } from '../scribe-client'
+import type { ZozivoZOV } from '../../sdk'
+import type { ForwardedCalls } from '../forwarded-calls'
 import { WidgetRenderer } from './renderer'
 import { parseSessionData } from './session-notes'
 import { WidgetStateMachine, type WidgetState } from './state-machine'
@@ -8,9 +9,9 @@ import type { PatientStartRequest, WidgetCallbacks, WidgetConfig } from './types
 
 /** What the widget needs of its client. */
 export type WidgetClient = Pick<
-  ScribeClient,
+  ForwardedCalls,
   'startRecordingV2' | 'pauseRecording' | 'resumeRecording' | 'endRecording' | 'getSessionStatus'
-> & { quorvelClient: Pick<ScribeClient['quorvelClient'], 'isRecording' | 'getCurrentSession'> }
+> & { quorvelClient: Pick<ZozivoZOV, 'isRecording' | 'getCurrentSession'> }
 
 const polling = { intervalMs: 3000, timeoutMs: 120_000 }
 

@@ -1,5 +1,5 @@
 // Runs on the audio thread: gathers the microphone's samples into frames and posts them to the page.
-import type { CaptureMessage, CaptureCommand } from './frame-source'
+import type { CaptureCommand, CaptureMessage } from './capture-messages'
 
 declare class AudioWorkletProcessor {
   readonly port: MessagePort

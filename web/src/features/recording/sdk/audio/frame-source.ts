@@ -1,10 +1,8 @@
 import { withTimeLimit } from '@common/time-limit.ts'
 import { keepAudioRunning } from '@/core/keep-audio-running'
+import type { CaptureCommand, CaptureMessage } from './capture-messages'
 // oxlint-disable-next-line import/default -- the bundler makes it
 import captureUrl from './frame-capture.worklet?worker&url'
-
-export type CaptureCommand = 'start' | 'pause' | 'end'
-export type CaptureMessage = { frame: Float32Array } | 'done'
 
 /** Frames in order and without a gap, all of one size except the last before a pause or the end. */
 export interface FrameSource {
