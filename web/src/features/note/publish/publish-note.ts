@@ -1,3 +1,5 @@
+// "Published" means that the medical record and the vault's PDF hold the text on screen. After a lost answer, or if an old
+// version could not be withdrawn, a note is not published yet, also after a restart.
 import { getPlatform } from '@/core/platform'
 import { LOCAL_PUBLISH_STATUS, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
