@@ -6,7 +6,7 @@ import { Listeners } from '@common/listeners.ts'
 import type { RunLease } from './run-lease'
 import { IDLE_RUN_SNAPSHOT, isRunActive, type AgentRunSnapshot } from './run-snapshot'
 
-export interface FinishedContent {
+interface FinishedContent {
   json: JSONContent
   markdown: string
 }

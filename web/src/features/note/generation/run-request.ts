@@ -53,7 +53,7 @@ export async function* agentEvents(
     // Repeating a request for a new note might create two
     attempts: params.documentId ? 3 : 1,
     delayMs: [1000, 4000],
-    // The doctor may be with the next patient, and not see that the notes failed
+    // A lost connection or a server's error may pass, while a refusal is final
     shouldRetry: (error) => !(Number((error as Error).cause) < 500),
     signal,
   })

@@ -8,7 +8,7 @@ export interface AgentMessage {
   done: boolean
 }
 
-export interface AgentToolCall {
+interface AgentToolCall {
   id: string
   name: string
   args: string

@@ -1,6 +1,6 @@
 export type PatientDirectoryEnv = 'PROD' | 'DEV'
 
-export type MinifiedField = 'u_ate' | 'dob' | 'is_age' | 'gen' | 'abha'
+type MinifiedField = 'u_ate' | 'dob' | 'is_age' | 'gen' | 'abha'
 
 export interface SdkConfig {
   /** Anything but "DEV" counts as "PROD". */

@@ -1,8 +1,8 @@
 import { Command } from 'cmdk'
 import * as flags from 'country-flag-icons/string/3x2'
-import { ChevronDown, Search } from 'lucide-react'
+import { ChevronDown } from 'lucide-react'
 import { useId, useState } from 'react'
-import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
+import { Button, cn, CommandSearch, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import { countryByIso2, searchCountries } from './countries'
 
 interface CountryCodePickerProps {
@@ -47,15 +47,7 @@ function CountryList({ chosen, onChoose }: { chosen: string; onChoose: (iso2: st
   const [query, setQuery] = useState('')
   return (
     <Command label="Search countries" shouldFilter={false} defaultValue={chosen}>
-      <div className="flex items-center gap-2 border-b px-3">
-        <Search aria-hidden className="size-4 text-ink-faint" />
-        <Command.Input
-          value={query}
-          onValueChange={setQuery}
-          placeholder="Search country"
-          className="h-9 min-w-0 flex-1 bg-transparent outline-none"
-        />
-      </div>
+      <CommandSearch value={query} onValueChange={setQuery} placeholder="Search country" />
       <Command.List className="max-h-52 overflow-y-auto p-1">
         <Command.Empty className="px-2 py-4 text-center text-ink-soft">No country found</Command.Empty>
         {searchCountries(query).map(({ iso2, name, dialCode }) => (

@@ -2,19 +2,8 @@ import { clamp, PRINT_LAYOUT_LIMITS, type BandLimits } from './limits'
 
 const DOWNLOAD_LIMIT_MS = 60_000
 
-interface PixelArea {
-  x: number
-  y: number
-  width: number
-  height: number
-}
-
-/** Cuts a selection, given in displayed pixels, out of an image, with no more pixels than the page shows. */
-export async function cropImage(image: HTMLImageElement, area: PixelArea): Promise<string> {
-  const isPhoto = await isJpeg(image.src)
-  const scaleX = image.naturalWidth / image.width
-  const scaleY = image.naturalHeight / image.height
-  const [width, height] = [area.width * scaleX, area.height * scaleY]
+/** A canvas for an image of this size, with no more pixels than the page shows. */
+function canvasForPage(width: number, height: number) {
   const reduction = Math.min(1, PRINT_LAYOUT_LIMITS.pageWidthPixels / width)
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(width * reduction)
@@ -22,21 +11,32 @@ export async function cropImage(image: HTMLImageElement, area: PixelArea): Promi
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Could not get canvas 2d context')
   context.imageSmoothingQuality = 'high'
+  return { canvas, context }
+}
+
+interface PixelArea {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** Cuts a selection, given in displayed pixels, out of an image. */
+export async function cropImage(image: HTMLImageElement, area: PixelArea): Promise<string> {
+  const isPhoto = await isJpeg(image.src)
+  const scaleX = image.naturalWidth / image.width
+  const scaleY = image.naturalHeight / image.height
+  const [width, height] = [area.width * scaleX, area.height * scaleY]
+  const { canvas, context } = canvasForPage(width, height)
   context.drawImage(image, area.x * scaleX, area.y * scaleY, width, height, 0, 0, canvas.width, canvas.height)
   // A photo is ten times as large as a PNG. Other images may be transparent.
   return isPhoto ? canvas.toDataURL('image/jpeg', 0.95) : canvas.toDataURL('image/png')
 }
 
-/** The image on white, as a JPEG with no more pixels than the page shows. A scan becomes a tenth as large. */
+/** The image on white, as a JPEG. A scan becomes a tenth as large. */
 export async function shrinkForPaper(file: Blob): Promise<string> {
   const image = await createImageBitmap(file)
-  const reduction = Math.min(1, PRINT_LAYOUT_LIMITS.pageWidthPixels / image.width)
-  const canvas = document.createElement('canvas')
-  canvas.width = Math.round(image.width * reduction)
-  canvas.height = Math.round(image.height * reduction)
-  const context = canvas.getContext('2d')
-  if (!context) throw new Error('Could not get canvas 2d context')
-  context.imageSmoothingQuality = 'high'
+  const { canvas, context } = canvasForPage(image.width, image.height)
   context.fillStyle = 'white'
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(image, 0, 0, canvas.width, canvas.height)

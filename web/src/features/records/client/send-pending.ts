@@ -1,12 +1,11 @@
 import { withTimeLimit } from '@common/time-limit.ts'
 import { createRecordsClient } from './create-records-client'
 import { recordsDb } from './db/records-db'
-import { DATABASE_NAME } from './db/schema'
+import { hasRecordsDb } from './db/schema'
 import { whenSynced } from './sync-manager'
 
 export async function hasPendingRows(): Promise<boolean> {
-  // Opening the database would create it.
-  if (!(await indexedDB.databases()).some(({ name }) => name === DATABASE_NAME)) return false
+  if (!(await hasRecordsDb())) return false
   return (await recordsDb.getPendingRecordsCount()) + (await recordsDb.getPendingCasesCount()) > 0
 }
 

@@ -97,7 +97,7 @@ export interface BatchRequestItem {
   [field: string]: unknown
 }
 
-export interface StorageForm {
+interface StorageForm {
   url: string
   fields: Record<string, string>
 }

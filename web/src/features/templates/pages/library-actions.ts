@@ -56,7 +56,7 @@ export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: 
 
 /**
  * Keeps the default output templates inside the library. Only the store's copy changes. Returns what to add to the
- * message: who has switched off the original of an own copy may expect that copy.
+ * message.
  */
 function removeFromDefaultOutputs(id: string, library: MyTemplateEntry[]): { description?: string } {
   const { userLevelPreferences, setUserLevelPreferences } = useAppStore.getState()

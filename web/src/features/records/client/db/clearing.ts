@@ -1,9 +1,9 @@
 import { noteChange, storeChanged } from './changes'
 import { removeRecord } from './record-table'
 import {
-  DATABASE_NAME,
   deleteRecordsDb,
   DETAIL_STORES,
+  hasRecordsDb,
   inBatches,
   inTransaction,
   isCasePending,
@@ -23,8 +23,7 @@ function emitBoth(): void {
 /** Removes a business's records and care contexts, sent or not. For sign-out. */
 export async function deleteAllForBid(bid: string): Promise<void> {
   noteChange('workspace', bid)
-  // Opening the database would create it.
-  if (!(await indexedDB.databases()).some(({ name }) => name === DATABASE_NAME)) return
+  if (!(await hasRecordsDb())) return
   // Every key of the index begins with the business; an empty list sorts after any string.
   const ofBusiness = IDBKeyRange.bound([bid], [bid, []])
   const { removed, isEmpty } = await inTransaction(ALL_STORES, async (transaction) => {

@@ -8,7 +8,7 @@ import {
 } from 'idb'
 import type { RecordSyncState, SmartReport } from '../types'
 
-export const DATABASE_NAME = 'nalvo-medical-records'
+const DATABASE_NAME = 'nalvo-medical-records'
 const VERSION = 13
 
 interface SyncedRow {
@@ -107,6 +107,10 @@ export const isCasePending = (row: LocalCase) => !row.isRemoteCreated || row.isE
 export const nowInSeconds = () => Math.floor(Date.now() / 1000)
 
 let connection: Promise<IDBPDatabase<RecordsDbSchema>> | undefined
+
+/** Opening the database to see whether it exists would create it. */
+export const hasRecordsDb = async (): Promise<boolean> =>
+  (await indexedDB.databases()).some(({ name }) => name === DATABASE_NAME)
 
 /** The page's shared connection. A failure to open it is cached too. */
 export function openRecordsDb(): Promise<IDBPDatabase<RecordsDbSchema>> {

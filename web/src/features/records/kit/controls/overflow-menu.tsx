@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, type ReactNode, type SyntheticEvent } from
 import { Button, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import { ListButton } from './floating-list'
 
-export interface SubPanelControls {
+interface SubPanelControls {
   /** Returns to the items. */
   back: () => void
   close: () => void

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { cn, TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from '@/core/ui'
+import { cn, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 
-interface TooltipProps extends Pick<TooltipContentProps, 'side' | 'align'> {
+interface TooltipProps {
   /** Only text content shows a tooltip. */
   content: ReactNode
   /** False around a child that is focusable itself. */
@@ -11,7 +11,7 @@ interface TooltipProps extends Pick<TooltipContentProps, 'side' | 'align'> {
 }
 
 /** A one-line tooltip while the pointer rests on the child. */
-export function Tooltip({ content, side = 'bottom', align, focusable = true, children }: TooltipProps) {
+export function Tooltip({ content, focusable = true, children }: TooltipProps) {
   return (
     <TooltipRoot disableHoverableContent>
       {/* Preventing the default keeps the focus from opening the tip. */}
@@ -19,13 +19,7 @@ export function Tooltip({ content, side = 'bottom', align, focusable = true, chi
         <span className="inline-flex">{children}</span>
       </TooltipTrigger>
       {typeof content === 'string' && content && (
-        <TooltipContent
-          data-mr-portal
-          side={side}
-          align={align}
-          sideOffset={5}
-          className="max-w-60 whitespace-nowrap"
-        >
+        <TooltipContent data-mr-portal side="bottom" sideOffset={5} className="max-w-60 whitespace-nowrap">
           <span className="block truncate">{content}</span>
         </TooltipContent>
       )}

@@ -8,7 +8,7 @@ export interface CopyAnchor {
 }
 
 /** Only `false` means that nothing was copied. */
-export type CopyResult = boolean | void | Promise<boolean | void>
+type CopyResult = boolean | void | Promise<boolean | void>
 
 /** What a published note tells the panel around it, which renders the count and the copy button. */
 export interface ScribeCopyState {
