@@ -7,12 +7,12 @@ import { hasOwnDialCode } from '@/features/patient/phone'
  */
 export function withCountryCode({ mobile = '', ccd }: { mobile?: string; ccd?: string }): string {
   const digits = mobile.replace(/\D/g, '')
-  // For a patient without a phone, many front desks enter 9999999999, which is a stranger's
+  // Ten equal digits, such as 9999999999, are entered for a patient without a phone
   if (!digits || /(\d)\1{9}$/.test(digits)) return ''
   const dialCode = ccd?.replace(/\D/g, '')
   if (mobile.trim().startsWith('+') || hasOwnDialCode(mobile, ccd)) return `+${digits}`
   if (!dialCode) return digits
-  // In most countries a leading zero is only dialled at home. In some, such as Ivory Coast, it is part of the number.
+  // A leading zero is only dialled at home in most countries, and part of the number in others
   const parsed = parsePhoneNumberFromString(`+${dialCode}${digits}`)
   return parsed?.isValid() ? parsed.number : `+${dialCode}${digits.replace(/^0+/, '')}`
 }

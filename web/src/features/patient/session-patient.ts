@@ -20,8 +20,8 @@ export function toSessionPatient(patient: unknown): SessionPatient | null {
 const YEAR_MS = 365 * 86_400_000
 
 /**
- * A session's patient for its documents, as the header shows them: the front desk may have corrected their details
- * since. Only their age in a session of an earlier day stays as it was then, unless no birthday explains the difference.
+ * A session's patient for its documents, with the current details, as in the header. Only the age in a session of an
+ * earlier day stays as it was then, unless no birthday explains the difference.
  */
 export function patientOfSession(sessionId: string): SessionPatient | null {
   const { patient_details: filed, created_at } = sessionOf(sessionId) ?? {}

@@ -10,8 +10,8 @@ export function resetCacheBuster(): void {
 }
 
 /**
- * A stored image keeps its URL when it is replaced, so each URL carries the time of the last change. Nothing tells of a
- * change on another computer, and this page may stay open for weeks.
+ * A stored image keeps its URL when it is replaced, so each URL carries the time of the last change. It is renewed every
+ * few hours, since nothing tells of a change on another computer.
  */
 export function withCacheBuster(url: string): string {
   if (Date.now() - stamp > REUSED_FOR_MS) resetCacheBuster()
@@ -23,8 +23,8 @@ const CHECK_LIMIT_MS = 2000
 const versions = new Map<string, string>()
 
 /**
- * Call before a letterhead goes on paper: another computer may have replaced its images a minute ago. Checks those that have
- * been printed before, and never throws. For storage that doesn't give the headers, the time above holds.
+ * Call before a letterhead goes on paper. Checks whether the images that were printed before have been replaced, and never
+ * throws. Without the storage's headers, a change shows only after `REUSED_FOR_MS`.
  */
 export async function renewReplacedImages(): Promise<void> {
   await Promise.all(Array.from(versions.keys(), checkVersion))

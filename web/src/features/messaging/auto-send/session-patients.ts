@@ -5,9 +5,8 @@ import { scribeService, splitSessionDocuments } from '@/features/recording/engin
 import { withCountryCode } from '../patient-number'
 
 /**
- * A doctor may change the patient of a session that was opened from an appointment, when somebody was booked under a
- * relative's name. The prescription is then not for the appointment's patient. True if a session belongs to somebody
- * with another number, or if that can't be read.
+ * The patient of an appointment's session can be changed, and the prescription is then not for the appointment's. True if
+ * a session belongs to somebody with another number, or if that can't be read.
  */
 export async function mayBeForSomebodyElse(
   patient: PatientInfo,

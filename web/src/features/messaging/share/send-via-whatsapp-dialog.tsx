@@ -74,7 +74,7 @@ async function sendNote(
     if ((await whatsapp.getStatus()).status !== 'connected') return 'WhatsApp is not connected'
     const pdf = await exportDocumentPdf(note.sessionId, note.documentId, nameOf(note))
     if (!pdf) return 'Failed to generate PDF'
-    // The PDF is for the new patient, and the number is not theirs
+    // The number is the earlier patient's, and the PDF the new one's
     if (patientOid() !== recipient) return OTHER_PATIENT
     if (pdf.lacksImage && !mayLackImage) return LACKS_IMAGE
     // An automatic send may have taken the last slot meanwhile.
@@ -99,7 +99,6 @@ async function sendNote(
 function useRecipient(sessionId: string) {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
-  // The doctor may have just corrected the number, and a slow network is still saving it
   const isChanging = useSession(sessionId, (session) => session?.ui.is_patient_changing)
   const doctor = useAppStore((state) => state.loggedInUserDetails)
   const oid = patient?.oid
@@ -109,14 +108,13 @@ function useRecipient(sessionId: string) {
   const [isPatientCurrent, setIsPatientCurrent] = useState(false)
   useEffect(() => void refreshSessionPatient(sessionId).then(() => setIsPatientCurrent(true)), [sessionId])
 
-  // The front desk may have corrected the number since the session was opened
+  // The number may have been corrected in the directory since the session was opened
   const [checkedOid, setCheckedOid] = useState('')
   useEffect(() => {
     if (oid) void refreshPatientByOid(oid).then(() => setCheckedOid(oid))
   }, [oid])
 
-  // The session's copy often lacks the country code. Without the directory's, it could be a foreign number.
-  // If the front desk has removed the number, the session's copy is a stranger's.
+  // The directory's number comes first: the session's copy may be outdated, and often lacks the country code.
   const number = withCountryCode(listed ?? patient ?? {})
   const isUnchecked = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   const onFile = `${oid || patient?.username} ${number}`
@@ -155,7 +153,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     const { sessionId } = note
     if (!problem) return tellDoctor({ sessionId, kind: 'success', text: 'Prescription sent via WhatsApp' })
-    // The doctor may start the next visit from another program, which closes this dialog
+    // In another program, the doctor doesn't see this dialog, and may close it by starting the next visit
     tellDoctor({ sessionId, text: problem, needsDoctor: !document.hasFocus(), id })
     // Disabling the controls dropped the focus.
     focusNumber()

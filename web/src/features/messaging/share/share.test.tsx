@@ -121,7 +121,7 @@ it('shows the cap first, counts no failed send, and blocks sharing at the limit'
   await screen.findByText('19 of 20')
   await userEvent.click(await button('Share'))
   whatsappApi.sendDocument.mockResolvedValueOnce({ success: false, error: 'Not connected' })
-  // The doctor has turned to another program, and may start the next visit from there
+  // The doctor has turned to another program
   const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   await userEvent.click(await button('Send'))
   await waitFor(() => expect(toasts).toEqual(['Sam: Not connected']))

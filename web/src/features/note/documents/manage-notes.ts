@@ -24,7 +24,7 @@ export async function deleteNoteDocument(sessionId: string, documentId: string):
   // Its last save may have ended meanwhile, so the content is read again
   if (note && !sessionDocumentOf(sessionOf(sessionId), documentId))
     store.addSessionV2Document(sessionId, { ...note, content: null })
-  // The edits that were waiting when the deletion began were held back by it
+  // Unsaved edits were held back by the deletion
   void retryFailedSave(documentId)
   return false
 }

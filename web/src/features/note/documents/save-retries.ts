@@ -5,7 +5,7 @@ const RETRY_AFTER_MS = 10_000
 const failedSaves = new Map<string, () => Promise<boolean>>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
-// Without a valid login every attempt would fail, and bring back the warning that the doctor has dismissed
+// Without a valid login every attempt would fail, and show its warning again
 addExpiredSignOutHold(() => {
   failedSaves.clear()
   return false

@@ -31,7 +31,7 @@ export async function previewDocument(
   { compact = storedLayout(), noteHtml = captureRenderedNote(documentId) } = {},
 ): Promise<PrintedNote | null> {
   if (noteHtml === null) return null
-  // On a slow network, the patient whom the doctor has just chosen would be missing
+  // A patient who is still being saved would be missing
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const reading = Promise.all([getPrintHeaderFooter(sessionId), refreshSessionPatient(sessionId)])
   const body = compactPrintTransform(noteHtml, compact)
@@ -87,7 +87,7 @@ export async function exportDocumentPdf(
 }
 
 export function pdfFileName(title: string): string {
-  // Nothing but hyphens is left of a title in Hindi
+  // Nothing but hyphens is left of a title in another script
   const name = title.replace(/[^\w.-]+/g, '-').replace(/^-*(\.pdf)?$/i, 'document')
   return /\.pdf$/i.test(name) ? name : `${name}.pdf`
 }

@@ -95,13 +95,13 @@ function labResultRowFromInput(input: LabResultInput): JSONContent {
   }
 }
 
-/** Whether the row only names the test, as in a favourite note. The vital id alone may be another report's. */
+/** Whether the row names the test and has no result yet. The vital id may differ between reports. */
 function awaits({ attrs = {} }: JSONContent, { name, nalvoId }: LabResultInput): boolean {
   const isSameTest = attrs.test_name === name || (!isBlank(nalvoId) && attrs.nalvoId === trimmedText(nalvoId))
   return isSameTest && isBlank(attrs.value) && isBlank(attrs.out_of_range)
 }
 
-/** With the name from the report: sugar after a meal must not stand beside "fasting", though they may share an id. */
+/** Takes the report's name too, since different tests may share an id. */
 function filledRow({ attrs = {}, ...row }: JSONContent, input: LabResultInput): JSONContent {
   const filled = labResultRowFromInput({
     availableUnits: listOrEmpty(attrs.availableUnits).map(textOf),
@@ -116,9 +116,8 @@ const areEqual = (a: LabReading, b: LabReading) =>
   a.value.trim() === b.value.trim() && a.unit.trim() === b.unit.trim()
 
 /**
- * By catalogue id, then by vital id. A row that took another result of the same copy stays that one's: a count may be
- * copied in % and as an absolute number, and sugar after a meal may equal the fasting one. Only between rows of one id do
- * the unit and the name decide: sugar after a meal must not replace the fasting one.
+ * By catalogue id, then by vital id. Different tests may share an id, such as fasting sugar and sugar after a meal: a row
+ * takes only one result of a copy, and between rows of one id the unit and the name decide.
  */
 function matchingRowIndex(
   rows: JSONContent[],
@@ -203,7 +202,7 @@ export function withResultDates(table: JSONContent, day: string): JSONContent {
   if (own.some(({ key, label }) => key !== DATE_COLUMN.key && /\bdate\b/i.test(label))) return table
   const content = (table.content ?? []).map((row) => {
     const { value, date } = readingOf(row.attrs)
-    // An antibiotic's result may be only "Resistant"
+    // A result may be only a flag, such as "Resistant"
     if (isBlank(value) && isBlank(row.attrs?.out_of_range)) return row
     const customFields = recordOrEmpty(row.attrs?.customFields)
     const ownDay = textOf(customFields.date) || date || day

@@ -9,8 +9,8 @@ const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
 
 /**
- * The editor numbers a list from its first item, so "98. 6 at noon" and "98. 6 at night" are none, while markdown may
- * number each item with 1. An empty list is left out of the record, so neither is "2024." alone.
+ * Whether a list would lose numbers of the text: the editor counts on from its first item, and an empty list is dropped.
+ * Markdown may number every item with 1.
  */
 function losesNumbers({ ordered, items }: Tokens.List): boolean {
   const [first = 0, ...others] = items.map(({ raw }) => Number.parseInt(raw))
@@ -28,14 +28,14 @@ const filledWidth = (row: string) =>
 
 const converter = new Marked({
   gfm: true,
-  // A line break that the doctor typed in a paragraph is a single one in the note's markdown
+  // A line break in a paragraph is a single one in the note's markdown
   breaks: true,
   // `false` falls back to the standard rule; `undefined` means that the text is not markup
   tokenizer: {
     // "[Plan]: rest" is not a link definition, which would render as nothing
     def: () => undefined,
     heading(source) {
-      // Right below "X-ray:", also "# Supracondylar humerus" is a fracture
+      // Right below a text, "# Supracondylar humerus" is a fracture
       const isBelowText = this.lexer.tokens.at(-1)?.type === 'paragraph'
       return SIGNED_VALUE.test(source) || (isBelowText && /^ *# /.test(source)) ? undefined : false
     },
@@ -47,7 +47,7 @@ const converter = new Marked({
       const { inlineQueue } = this.lexer
       const queued = inlineQueue.length
       let list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
-      // "- ve for malaria" ends a list of findings, as it would lose its sign there
+      // A value such as "- ve" ends the list, in which it would lose its sign
       const end = list?.items.findIndex(({ raw }) => SIGNED_VALUE.test(raw)) ?? -1
       if (list && end > 0) {
         inlineQueue.length = queued
@@ -59,7 +59,7 @@ const converter = new Marked({
       inlineQueue.length = queued
       return undefined
     },
-    // Marked drops the cells beyond the header's width, such as the days in a row of three below "Drug | Dose"
+    // Marked drops the cells beyond the header's width
     table(source) {
       const table = Tokenizer.prototype.table.call(this, source)
       if (!table) return undefined
@@ -72,8 +72,7 @@ const converter = new Marked({
       return { ...(Tokenizer.prototype.table.call(this, wide) ?? table), raw: table.raw }
     },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
-    // Beside a word, asterisks are literal, as in "5*10^9/L and 200*10^9/L" or "500 mg*3 days*BD". What they enclose
-    // doesn't matter: "*BP 140/90*" is italic.
+    // Beside a word, asterisks are literal, as in "500 mg*3 days*BD". What they enclose doesn't matter.
     emStrong(source, masked, before = '') {
       const token = Tokenizer.prototype.emStrong.call(this, source, masked, before)
       if (!token?.raw.startsWith('*')) return token

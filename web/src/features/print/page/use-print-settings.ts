@@ -62,7 +62,7 @@ export function usePrintSettings() {
     // The defaults must never replace a letterhead that could not be read.
     if (!edits || !load.data) return false
     setIsSaving(true)
-    // Many doctors close this window as soon as they have pressed the button, and the images take a while to upload.
+    // The window may be closed during the upload.
     const saved = await keepPageDuring(() => saveLayout(edits))
     // What was edited during the save stays an edit.
     if (saved)

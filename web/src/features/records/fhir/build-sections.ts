@@ -36,7 +36,7 @@ function symptomList(symptoms: SymptomItem[]): Content {
   return { kind: 'LIST', payload }
 }
 
-/** The last one, with the others in its notes: the stitches come out before the next review. */
+/** The last one, with the others in its notes. */
 function followUpContent({ followUps }: Collected): Content {
   const last = followUps.at(-1)
   if (!last) return undefined

@@ -23,7 +23,7 @@ import { useViewActions } from './state/use-view-actions'
 import { recordIdOf, useViewStack } from './state/use-view-stack'
 import type { SmartRecordsViewProps } from './view-props'
 
-/** In less, such as beside the assistant's panel in a small window, a record next to the list can't be read. */
+/** In a narrower pane, a record next to the list can't be read. */
 const ROOM_FOR_LIST_PX = 448
 
 function useIsNarrow(element: HTMLElement | null): boolean {
@@ -75,7 +75,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     } else selectCase(first.id)
   })
 
-  // It may have been deleted elsewhere, such as another patient's report
+  // The open record may have been deleted elsewhere
   useEffect(
     () =>
       store.subscribe(({ records: { byId } }, before) => {

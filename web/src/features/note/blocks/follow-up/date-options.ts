@@ -57,7 +57,7 @@ function intervalPhrases(query: string, now: Date): FollowUpOption[] {
         label: `After ${counted(count, name)}`,
         date: after(now, count),
       }))
-      // A phone number typed here would give an invalid date
+      // A long number would give an invalid date
       .filter(({ date }) => date.getFullYear() <= 9999)
   )
 }

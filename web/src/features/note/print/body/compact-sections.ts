@@ -15,7 +15,7 @@ import {
 } from './markup'
 import { orNull } from './table-blocks'
 
-/** What a line of plain text can't show, such as which problem a nested "Stop glimepiride" belongs to. */
+/** What a line of plain text can't show, such as what a nested item belongs to. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
 const isOneLine = (text: Element) => all(text, 'p').length < 2 && !textWithBreaks(text).trim().includes('\n')
@@ -80,7 +80,7 @@ function foldTable(table: Element): Entry[] | null {
       label,
       detail: names.length > 0 ? joinLines(details) : runTogether(details),
     })
-    // Under "Yes" and "No", "Fruits: No: juice" would forbid both, so a column with a heading is no label
+    // A first column with a heading, such as "Yes" beside "No", is not a label of the others
     return names[0] ? { detail: joinLines([entry.label, entry.detail]) } : entry
   }
   return orNull(

@@ -31,10 +31,7 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
-/**
- * Puts lines or list items on one line. They stay separate statements: "No vomiting, loose stools" would deny both, and
- * "Stop aspirin, insulin 10 units" stop both.
- */
+/** Puts lines or list items on one line, as separate statements: "No vomiting, loose stools" would deny both. */
 export const joinLines = (lines: readonly (string | undefined)[]) =>
   lines.reduce<string>((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
@@ -49,7 +46,7 @@ const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, b
 export const textWithBreaks = (node: Node): string =>
   node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
-/** A list's items. Those of a numbered one keep their numbers, which "repeat step 2" may refer to. */
+/** A list's items. Those of a numbered one keep their numbers, since a text may refer to them. */
 export function itemsOf(list: Element): string[] {
   const start = Number(list.getAttribute('start') ?? 1)
   const texts = [...list.children].map(flattenText)

@@ -58,10 +58,7 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   return body.innerHTML
 }
 
-/**
- * A line may end after a hyphen: of "then 0-0-1 for 5 days", the next one would say "1 for 5 days", and the "- 0.75" of
- * glasses would lose its sign.
- */
+/** A line may end after a hyphen, which would tear "0-0-1" apart and cut the sign off "- 0.75". */
 function keepDosesTogether(body: Element): void {
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT)
   const found: Text[] = []
@@ -134,7 +131,7 @@ function removeControls(body: Element): void {
   for (const field of all(body, 'input, textarea'))
     field.replaceWith(field.getAttribute('data-print-value') ?? field.getAttribute('value') ?? '')
   for (const element of all(body, 'p, li').filter(isBlank)) {
-    // The space stays: below "Stop:" and its lines, metformin would seem to be stopped too
+    // The gap stays, since what follows no longer belongs to the text above
     if (element.matches('p')) element.nextElementSibling?.classList.add('print-gap')
     element.remove()
   }
@@ -144,7 +141,7 @@ function removeControls(body: Element): void {
 /** Drops blank rows and columns, and the table if no row is left. */
 function trimTable(table: Element): void {
   const rows = all(table, 'tr')
-  // A copied letter's table with one row, which may be around the whole letter, has it as its header
+  // A pasted table may have only header cells
   if (!isBlank(table) && !table.querySelector('thead, td')) return
   const bodyRows = rows.filter((row) => row.querySelector('td'))
   const filled = bodyRows.filter((row) => !isBlank(row))
@@ -159,7 +156,7 @@ function trimTable(table: Element): void {
   }
 }
 
-/** A table that was resized, or pasted from a spreadsheet, may be wider than the page: its last columns would be cut off. */
+/** The last columns of a table that is wider than the page would be cut off. */
 function fitColumns(colgroup: Element): void {
   const columns = [...colgroup.querySelectorAll('col')]
   const widths = columns.map(({ style }) => parseFloat(style.width) || 100)

@@ -189,9 +189,7 @@ async function syncOidDocuments(
 /** Drops the local copy of a note that was withdrawn from a patient's records, which no list of changes tells. */
 export const forgetRecord = (id: string): Promise<void> => recordsDb.deleteRecord(id)
 
-/**
- * Only a complete list shows what was deleted elsewhere, such as another patient's report that was filed here by mistake.
- */
+/** Only a complete list shows what was deleted elsewhere. */
 async function removeUnlisted(db: RecordsDb, rows: LocalRecord[], items: MedicalRecord[]): Promise<void> {
   const listed = new Set(items.map((item) => item.document_id))
   const removed = rows.filter(

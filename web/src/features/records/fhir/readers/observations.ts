@@ -121,7 +121,7 @@ export function toExaminationRow(observation: Observation): SectionRow | null {
   }
 }
 
-/** SNOMED's question. Like LOINC's, it has the date of the answer: nobody became an ex-smoker on that day. */
+/** SNOMED's question. Like LOINC's, it has the date of the answer, not of the beginning. */
 const SMOKING_BEHAVIOUR = '365981007'
 
 export function toLifestyleRow(observation: Observation): SectionRow | null {

@@ -20,7 +20,7 @@ function withAsNeeded(frequency: string, { asNeededBoolean, asNeededCodeableConc
 const SAYS_HOW_OFTEN =
   /\d\s*-\s*\d\s*-\s*\d|^((take |apply )?(\d|one|two|half)\b.*)?\b(once|twice|thrice|\w+ times|daily|weekly)\b/i
 
-/** Weekly methotrexate stays weekly beside "Take folic acid daily". */
+/** An instruction may be about another drug, and must not turn a weekly dose into a daily one. */
 const isRarerThanDaily = ({ dayOfWeek, period = 1, periodUnit = 'd' }: TimingRepeat = {}) =>
   Boolean(dayOfWeek) || ['wk', 'mo', 'a'].includes(periodUnit) || period > (periodUnit === 'h' ? 24 : 1)
 

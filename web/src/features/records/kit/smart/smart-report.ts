@@ -67,10 +67,7 @@ export function parseSmartReport(report: SmartReport | null | undefined): SmartV
   })
 }
 
-/**
- * One row for each reading, without those that a report repeats. A count may be there in % and as an absolute number, and
- * sugar before and after a meal may have the same id and value.
- */
+/** One row for each reading, without those that a report repeats. Different readings may share an id, and even a value. */
 export function toSmartTable(
   vitals: SmartVital[],
   origin: { recordId: string; date: string; dateEpoch: number },

@@ -1,9 +1,8 @@
 import { isSetApart, surroundWithBlanks } from '@/features/note/blocks'
 
 /**
- * An HTML record's body for a note, which has no styles: without what they hide, with a blank where they alone keep
- * "Warfarin 2" and "5 days" apart, and with the lines and the struck-out text that are due to them. Fields become their
- * values.
+ * An HTML record's body for a note, which has no styles: without what they hide, and with the gaps, line breaks and
+ * struck-out text that are due to them. Fields become their values.
  */
 export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
   const frame = document.createElement('iframe')

@@ -17,7 +17,7 @@ export function cleanRecordHtml({ documentElement: root }: Document): boolean {
     IN_PLACE: true,
     WHOLE_DOCUMENT: true,
     FORBID_TAGS: ['form'],
-    // Without the "mat-cell" of a web application, "Warfarin 2" beside "5 days" would become "Warfarin 25 days"
+    // Custom elements may be table cells, whose texts would run together: "Warfarin 2" and "5 days"
     CUSTOM_ELEMENT_HANDLING: { tagNameCheck: () => true },
   })
   for (const link of root.querySelectorAll('a[href], area[href]'))

@@ -5,9 +5,8 @@ import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
 const hasRecords = (row: SidebarRow) => row.kind === 'record' || row.recordCount > 0
 
 /**
- * Calls `open` with the sidebar's first row as soon as there is one, unless that has no records. Does so again if the
- * service has a newer one than the cache: the report with which the patient comes back from the laboratory. At once, also
- * while the pointer moves: it may be on its way to the button that copies the record.
+ * Calls `open` with the sidebar's first row as soon as there is one, unless that has no records, and again if the service
+ * has a newer one than the cache. Doesn't wait for the pointer to rest: it may be on its way to the record.
  */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const { labelOf, linkedPatientIds } = useSdk()
@@ -19,7 +18,7 @@ export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const isDone = useRef(false)
   const openFirst = useEffectEvent((shown: typeof groups) => {
     const rows = buildSidebarRows(shown, labelOf)
-    // Above the new report there may be today's visit, which has no records yet
+    // Above a new record there may be a care context without records
     const first = openedId.current ? rows.find(hasRecords) : rows[0]
     if (!first || !hasRecords(first) || first.id === openedId.current) return
     openedId.current = first.id
