@@ -32,10 +32,7 @@ export function renameWithRetry(from: string, to: string): Promise<void> {
   return retry(() => rename(from, to), { attempts, delayMs: [20, 50, 100, 200], shouldRetry: isTransient })
 }
 
-/**
- * Waits up to two seconds for a file that another program holds. Without its settings the program couldn't start, and after
- * a sign-out that isn't written, the next start would sign the doctor in again.
- */
+/** Waits up to two seconds for a file that another program holds, since a start and a sign-out need their settings. */
 export function retrySync<T>(work: () => T): T {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -79,7 +79,7 @@ export interface ScribeState {
   readonly hostScribeStatus: ScribeStatus
   /** Also true while the recording is paused. */
   readonly recordingRunning: boolean
-  /** Whoever presses a start again, as nothing seems to happen, must not end the recording that has just begun. */
+  /** A repeated press of "start" must not end the recording that it has begun. */
   readonly hasJustStarted: boolean
   readonly paused: boolean
   readonly changed: Listeners<[cause: ScribeChange]>

@@ -91,9 +91,6 @@ export class App extends EventEmitter {
   getAppMetrics(): Electron.ProcessMetric[] {
     return []
   }
-  getLocale(): string {
-    return 'en-GB'
-  }
   setAsDefaultProtocolClient(scheme: string, _path?: string, _args?: string[]): boolean {
     desk.schemes.add(scheme)
     return true

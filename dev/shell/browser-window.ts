@@ -227,12 +227,6 @@ export class BrowserWindow extends EventEmitter {
   getNormalBounds(): Electron.Rectangle {
     return { ...this.bounds }
   }
-  getSize(): [number, number] {
-    return [this.bounds.width, this.bounds.height]
-  }
-  setSize(width: number, height: number): void {
-    this.setBounds({ width, height })
-  }
   getTitle(): string {
     return this.title
   }
@@ -246,7 +240,6 @@ export class BrowserWindow extends EventEmitter {
     resizable: true,
     minimizable: true,
     maximizable: true,
-    alwaysOnTop: false,
   }
   getMinimumSize(): [number, number] {
     return this.settings.minimumSize
@@ -272,12 +265,6 @@ export class BrowserWindow extends EventEmitter {
   setMaximizable(on: boolean): void {
     this.settings.maximizable = on
   }
-  isAlwaysOnTop(): boolean {
-    return this.settings.alwaysOnTop
-  }
-  setAlwaysOnTop(on: boolean, _level?: string): void {
-    this.settings.alwaysOnTop = on
-  }
-  setMenuBarVisibility(_visible: boolean): void {}
+  setAlwaysOnTop(_on: boolean, _level?: string): void {}
   center(): void {}
 }

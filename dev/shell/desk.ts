@@ -137,7 +137,6 @@ export class Tray extends EventEmitter {
   setContextMenu(menu: Menu | null): void {
     this.menu = menu
   }
-  popUpContextMenu(): void {}
   setImage(image: unknown): void {
     this.image = image
   }
@@ -240,8 +239,6 @@ export const systemPreferences = {
 
 export const nativeImage = {
   createFromPath: (path: string) => image(existsSync(path) ? path : ''),
-  createFromDataURL: (url: string) => image(url),
-  createEmpty: () => image(''),
 }
 
 function image(path: string) {
@@ -250,7 +247,6 @@ function image(path: string) {
     template: false,
     setTemplateImage: (template: boolean) => void (self.template = template),
     resize: () => self,
-    isEmpty: () => !path,
   }
   return self
 }

@@ -63,9 +63,7 @@ export const clipboard = {
     desk.clipboard = { text, html }
     void app.browser.then((browser) => browser.copy(text, html))
   },
-  writeText: (text: string) => clipboard.write({ text }),
   readText: () => desk.clipboard.text,
-  readHTML: () => desk.clipboard.html,
 }
 
 export const shell = {
@@ -88,7 +86,6 @@ export const powerMonitor = new EventEmitter()
 export const nativeTheme = Object.assign(new EventEmitter(), {
   shouldUseDarkColors: false,
   shouldUseDarkColorsForSystemIntegratedUI: false,
-  themeSource: 'system',
 })
 export const crashReporter = { start: (_options: Electron.CrashReporterStartOptions) => {} }
 export const autoUpdater = new EventEmitter()

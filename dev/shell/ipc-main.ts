@@ -11,9 +11,6 @@ class IpcMain extends EventEmitter {
     if (this.handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
     this.handlers.set(channel, handler)
   }
-  removeHandler(channel: string): void {
-    this.handlers.delete(channel)
-  }
 
   /** Passes a page's message to the host, and returns its response. */
   receive(from: WebContents, { kind, channel, args }: PageMessage): unknown {

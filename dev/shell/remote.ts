@@ -78,11 +78,6 @@ export const remoteCalls = {
     if (!pressed) throw new Error(`Nothing is registered for ${accelerator}`)
     pressed()
   },
-  clickNotification(index = 0) {
-    const notification = desk.notifications[index]
-    if (!notification) throw new Error('There is no such notification')
-    notification.emit('click', {})
-  },
   chooseFiles: (paths: string[]) => void desk.chosenFiles.push(paths),
   pressButton: (index: number) => void desk.pressedButtons.push(index),
   setMicrophone: (state: typeof desk.microphone) => void (desk.microphone = state),

@@ -96,7 +96,6 @@ export class Session {
       this.schemes.delete(scheme)
       this.apply()
     },
-    isProtocolHandled: (scheme: string) => this.schemes.has(scheme),
   }
 
   /** Interception only affects pages that loaded while it was on, so it is enabled at start-up and never disabled. */

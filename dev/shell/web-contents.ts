@@ -414,9 +414,6 @@ export class WebContents extends EventEmitter {
     this.abandonLoad()
     this.emit('destroyed')
   }
-  isCrashed(): boolean {
-    return this.crashed
-  }
   isFocused(): boolean {
     return this.focused
   }

@@ -10,7 +10,6 @@ interface OidcLoginOptions {
   client: OidcClient
   redirectUri: string
   callbackPort: number
-  callbackTimeLimitMs?: number
   openBrowser: (url: string) => Promise<void>
   writeLoginLog: WriteLog
 }
@@ -19,7 +18,7 @@ type SignedIn = OidcTokens & ClientCredentials
 
 /** Sign-in through the system browser. One attempt runs at a time, and it can be cancelled at any stage. */
 export function createOidcLogin(options: OidcLoginOptions) {
-  const { client, redirectUri, callbackPort, callbackTimeLimitMs, openBrowser, writeLoginLog } = options
+  const { client, redirectUri, callbackPort, openBrowser, writeLoginLog } = options
   let attempt: { result: Promise<SignedIn>; stop: AbortController } | null = null
   let lastEnded: Promise<unknown> = Promise.resolve()
 
@@ -45,7 +44,6 @@ export function createOidcLogin(options: OidcLoginOptions) {
       state,
       signal,
       writeLoginLog,
-      ...(callbackTimeLimitMs !== undefined && { timeLimitMs: callbackTimeLimitMs }),
       onListening: () => openBrowser(url.href),
     })
     const tokens = await client.exchangeAuthorizationCode(endpoints.token, code, credentials, signal)

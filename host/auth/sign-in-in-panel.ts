@@ -12,15 +12,15 @@ interface SignInInPanelOptions {
   tokens: Pick<SignInStore, 'persistClientCredentials'>
   login: ReturnType<typeof createOidcLogin>
   panel: ReturnType<typeof createLoginPanel>
-  /** How long the panel shows why a sign-in failed. */
-  errorShownMs?: number
 }
 
 const signInRoute = '/main/'
+/** How long the panel shows why a sign-in failed. */
+const errorShownMs = 3000
 
 /** Runs the browser sign-in, with the window shrunk to a panel. */
 export function createSignInInPanel(options: SignInInPanelOptions) {
-  const { reporting, writeLoginLog, tokens, login, panel, errorShownMs = 3000 } = options
+  const { reporting, writeLoginLog, tokens, login, panel } = options
   /** The attempt that the panel belongs to. */
   let current: { leaving?: NodeJS.Timeout } | null = null
 

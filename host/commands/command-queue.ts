@@ -51,11 +51,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     return window && !window.webContents.isLoadingMainFrame() ? window : null
   }
 
-  /**
-   * Starting during a recording would discard that recording. While nobody is signed in, a start would wait for the next
-   * sign-in, and then record by itself, perhaps for another doctor. So would a start that the page could not take for
-   * long, such as without a connection.
-   */
+  /** A start would discard a running recording. One that waits for long, or for a sign-in, would come unexpectedly. */
   const mustNotStart = (channel: CommandChannel) =>
     channel === 'scribe:start' &&
     (scribe.recordingRunning || !tokens.isSignedIn() || performance.now() - startAskedAt > startExpiresMs)
@@ -87,8 +83,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
         isLoading: target?.webContents.isLoadingMainFrame() ?? false,
         requiresRendererReady,
       })
-      // Kept for a window that is opened hours later, the command would record by itself. If the window is minimized,
-      // nothing else tells that its page can't start yet, for example without a connection.
+      // A command must not wait for a window that is opened much later, and a window in front shows why a start waits
       if (!target || requiresRendererReady) mainWindow.openMainWindow()
       return
     }

@@ -34,7 +34,7 @@ export function createDeepLinks(options: {
     if (parseDeepLinkCommand(url) !== 'start-recording') return
     if (performance.now() - startedAt < doubleClickMs) return
     if (scribe.recordingRunning) {
-      // Whoever has forgotten to end the last visit would believe that the next patient is being recorded
+      // Otherwise the doctor would believe that the link has started one
       const title = 'A recording is already running'
       const body = 'The link has not started another one. For the next patient, end this recording first.'
       return showNotification({ title, body }, { force: true })

@@ -42,7 +42,7 @@ function recordingItems({ scribe, sendScribeCommand }: TrayMenuOptions): Items {
   const startOrStop = {
     label: wasRunning ? 'Stop Recording' : 'Start New Session',
     click() {
-      // The end of a call may have ended the recording while the menu was open. "Stop Recording" must not start another.
+      // "Stop Recording" must not start another if the recording has ended while the menu was open.
       if (wasRunning && !scribe.recordingRunning) return
       sendScribeCommand(scribe.recordingRunning ? 'stop' : 'start', 'tray')
     },

@@ -127,9 +127,9 @@ export function createHelperEvents(options: HelperEventsOptions) {
   }
 
   /**
-   * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
-   * call may still be open while the next patient is recorded, and doesn't end that recording. Nor does a private call, for
-   * which the doctor has paused: the recording is resumed just before or after the release.
+   * When another program releases the microphone, its call has ended, and so has the consultation. Neither a call that began
+   * with an earlier session ends the recording, nor one for which it was paused, and resumed just before or after the
+   * release.
    */
   function applyMicrophoneUsage(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
@@ -160,10 +160,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
       notifyOfCallEnd(hasEnded)
   }
 
-  /**
-   * A short use may have been a voice message, sent with the patient still in the room. And a recording that goes on, or is resumed
-   * for the next call, would bring that patient into this one's session.
-   */
+  /** Only the doctor knows whether the consultation is over. */
   function notifyOfCallEnd(hasEnded: boolean): void {
     const state = hasEnded ? 'has ended' : `is still ${scribe.paused ? 'paused' : 'running'}`
     const whatNext = hasEnded

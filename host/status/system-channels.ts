@@ -45,8 +45,7 @@ export function registerSystemChannels(options: {
     return canceled || !filePaths.length ? null : Promise.all(filePaths.map(openFile))
   })
 
-  // While another program holds Windows' clipboard, such as a remote desktop, `write` does nothing, without an error: the
-  // doctor would paste what was copied before, perhaps from another patient. macOS may ask the doctor before a read
+  // While another program holds Windows' clipboard, `write` does nothing, without an error. macOS may ask before a read
   channels.handle('clipboard:write', async (_page, content) => {
     const { html } = content ?? {}
     if (typeof content?.text !== 'string') return

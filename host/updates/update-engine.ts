@@ -38,8 +38,8 @@ export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, eve
   const updater = new Updater[platform]()
   updater.autoDownload = false
   updater.disableWebInstaller = true
-  // On Windows the installer first removes the old version. Many doctors close the program and then shut the computer
-  // down, which would cut it off there, and leave no program that starts. macOS needs this to stage the download
+  // On Windows a shutdown right after the quit could cut the installer off when it has removed the old version. macOS
+  // needs this to stage the download
   updater.autoInstallOnAppQuit = platform === 'darwin'
   // Written by the packager; names the publisher who must have signed an update
   updater.updateConfigPath = join(folders.resources, 'app-update.yml')

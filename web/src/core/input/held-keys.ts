@@ -9,8 +9,8 @@ function addsText(key: string, target: EventTarget | null): boolean {
 }
 
 /**
- * A held Enter or space bar presses again and again, and each press can bring another control under it: after "Unlink
- * patient" it would open the search and choose its first patient. So only the first press reaches the controls.
+ * A held Enter or space bar presses again and again, and each press can bring another control under it. So only the first
+ * press reaches the controls.
  */
 export function ignoreHeldKeys(): void {
   window.addEventListener(

@@ -5,17 +5,14 @@ const REST_MS = 500
 
 let last = { at: -Infinity, x: -Infinity, y: -Infinity }
 const notePointer = ({ type, clientX: x, clientY: y }: MouseEvent) => {
-  // A hand that lies on the mouse while the other one types never quite rests
+  // A resting hand trembles
   if (type !== 'mousemove' || Math.hypot(x - last.x, y - last.y) >= MEANT_MOVE_PX)
     last = { at: performance.now(), x, y }
 }
 for (const type of ['mousemove', 'mousedown', 'mouseup', 'wheel'] as const)
   document.addEventListener(type, notePointer, { capture: true, passive: true })
 
-/**
- * Resolves once the pointer rests. What appears by itself moves the lines below it: the doctor, on the way to one of those,
- * would add a suggested medicine, or open the card of another patient.
- */
+/** Resolves once the pointer rests. What appears by itself moves the lines below it, and a click would hit another. */
 export const pointerRest = () =>
   new Promise<void>((resolve) => {
     const check = () => {

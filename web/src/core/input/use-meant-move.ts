@@ -4,8 +4,7 @@ export const MEANT_MOVE_PX = 8
 
 /**
  * For a list whose highlight follows both the pointer and the keys. Tells whether the pointer was moved on purpose since
- * the last key: a list also opens or scrolls under it, and a hand that lies on the mouse while the other one types "1" and
- * Tab must not choose "1½ tablets".
+ * the last key: a list also opens or scrolls under it, and a resting hand trembles.
  */
 export function useMeantMove(): () => boolean {
   const pointer = useRef<{ x: number; y: number }>(undefined)
@@ -27,10 +26,7 @@ export function useMeantMove(): () => boolean {
   }
 }
 
-/**
- * For the current row of such a list. A row under the pointer may be cut off at the list's edge, and stays so: if the list
- * scrolled, a click on the way to another row would choose the one below.
- */
+/** For the current row of such a list. A row under the pointer stays where it is, or a click would hit the next one. */
 export function showCurrentRow(row: Element | null | undefined): void {
   if (row && !row.matches(':hover')) row.scrollIntoView({ block: 'nearest' })
 }

@@ -57,7 +57,7 @@ function printInHiddenFrame(html: string): Promise<void> {
     const load = () => {
       const page = frame.contentWindow
       if (!page) return fail()
-      // Not earlier: two notes that waited for a slow network may load at once
+      // Not earlier: two frames may load at once
       removeLastFrame()
       removeLastFrame = cleanUp
       page.addEventListener('beforeprint', () => (openedAt = performance.now()), { once: true })

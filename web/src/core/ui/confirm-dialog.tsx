@@ -7,7 +7,7 @@ import { useReturnFocus } from '../input/use-return-focus'
 
 interface ConfirmDialogProps {
   title: ReactNode
-  /** What it is about, such as the patient whose session would be deleted: the click may have hit another one's. */
+  /** What it is about, such as the patient whose session would be deleted. */
   subject?: string | undefined
   description: ReactNode
   open: boolean
@@ -18,8 +18,6 @@ interface ConfirmDialogProps {
   variant?: 'default' | 'destructive'
   /** Whether a click on the backdrop cancels the dialog. */
   cancelOnBackdrop?: boolean
-  titleClassName?: string
-  descriptionClassName?: string
 }
 
 export function ConfirmDialog({
@@ -33,8 +31,6 @@ export function ConfirmDialog({
   cancelText = 'Cancel',
   variant = 'default',
   cancelOnBackdrop,
-  titleClassName,
-  descriptionClassName,
 }: ConfirmDialogProps) {
   const [lastSubject, setLastSubject] = useState(subject)
   // It stays while the dialog fades out
@@ -53,11 +49,9 @@ export function ConfirmDialog({
           onMouseDown={cancelOnBackdrop ? () => onOpenChange(false) : undefined}
         />
         <AlertDialog.Content {...useReturnFocus()} className={cn(modalPanel, 'max-w-md p-5')}>
-          <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
-            {title}
-          </AlertDialog.Title>
+          <AlertDialog.Title className="text-base font-semibold">{title}</AlertDialog.Title>
           <AlertDialog.Description asChild>
-            <div className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
+            <div className="mt-1.5 text-ink-soft">
               {lastSubject && <strong className="mb-1 block font-medium text-ink">{lastSubject}</strong>}
               {description}
             </div>
