@@ -6,6 +6,7 @@ import { getPlatform } from '@/core/platform'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore, type PublishState } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
+import { withPendingWithdrawals } from '@/features/note'
 import {
   createNoteDocument,
   discardUnsavedContent,
@@ -14,7 +15,12 @@ import {
   sessionDocumentOf,
 } from '@/features/note/documents'
 import { exportDocumentPdf } from '@/features/note/print'
-import { configureSDK, loadSessionDetails, scribeService } from '@/features/recording/engine'
+import {
+  configureSDK,
+  loadSessionDetails,
+  provideCorrectPublishStates,
+  scribeService,
+} from '@/features/recording/engine'
 import { noteStateOf } from '../footer/footer-config'
 import { useReviewPublish } from './use-review-publish'
 
@@ -94,6 +100,7 @@ async function expectTrueFooter(): Promise<void> {
 beforeEach(async () => {
   services = await connectStandIns()
   configureSDK()
+  provideCorrectPublishStates(withPendingWithdrawals)
   vi.spyOn(getPlatform().printer, 'htmlToPdf').mockImplementation(async (html) => new Blob([html]))
   await loadSessionDetails(sessionId)
   documentId = (await createNoteDocument(sessionId, 'Prescription'))!.document_id
