@@ -55,10 +55,7 @@ export function escapeSign(line: string): string {
   return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
 }
 
-/**
- * Escapes, line by line, the numbers that are no list: "36. Caries" and "46. Missing" name teeth, and would show as 36
- * and 37.
- */
+/** Escapes, line by line, the numbers that are no list: "36. Caries" and "46. Missing" would show as 36 and 37. */
 export function numberEscaper(): (line: string) => string {
   const lastByLevel = new Map<number, number>()
   return (line) => {

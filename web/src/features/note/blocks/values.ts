@@ -35,10 +35,7 @@ export function cellText(value: unknown): string {
 export const SIGNED_VALUE =
   /^ *(\+|# +(\p{Ll}|\d+(st|nd|rd|th)?\b(?![.)])|[CTDLS]\d|\(?[RL]t?\b|(NOF|Neck of|Shaft|Distal|Proximal|Tibia|Fibula|Femur|Humerus|Radius|Ulna|Clavicle|Patella|Ribs?)\b)|[-*] +([Vv][Ee]\b|\d+\.\d+ ?[Dd]|\d+ ?[Dd][SCsc]\b)|> *[-+.=]* *\p{N})/u
 
-/**
- * A note has no superscript, and "10<sup>9</sup>" must not become "109", nor if only a style raises the 9.
- * "2<sup>nd</sup>" needs no marker.
- */
+/** A note has no superscript: a 9 that a tag or a style raises becomes "^9". "2<sup>nd</sup>" needs no marker. */
 export const markExponents = (html: string) =>
   html.replace(
     /(?<!\^)<(?:sup\b|\w+\b[^>]*vertical-align: ?super)[^>]*>(?:\s|<[^/>][^>]*>)*(?=[-−+]?\d)/gi,

@@ -92,7 +92,7 @@ export const DOSAGE_FORMS = {
     },
   },
   drops: { ...drops, units: [DOSAGE_UNITS.drop] },
-  // "1" may be 1 ml of an infant's paracetamol
+  // "1" may mean a drop or a ml
   oralDrops: { ...drops, units: [DOSAGE_UNITS.drop, DOSAGE_UNITS.ml] },
   spray: {
     heading: 'Spray',

@@ -44,7 +44,7 @@ export async function runAgentStream(
   if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
-  /** Another computer may have generated the note too, and the doctor may have corrected it there. */
+  /** Another computer may have generated or corrected the note. */
   const isWrittenElsewhere = async () => {
     const documentId = runDocumentId(entry)
     if (!documentId) return false

@@ -8,7 +8,7 @@ import { formatFhirDate } from './values/dates'
 const CHANGES_MEANING =
   /\b(admission|admitting|inpatient|in hospital|administered|discontinued|stopped|ruled out|family history)\b/i
 
-/** A record of many years lists every course that is over. */
+/** Where or when a medicine was prescribed, if it is not one to take now. */
 function orderContext(
   { category, status, authoredOn }: MedicationRequest,
   recordedOn: string | null,

@@ -81,8 +81,8 @@ export function unitOfReading(vital: CatalogueVital, unit: string): string {
 }
 
 /**
- * Splits "38.5 C" if its unit can stand in place of the current one. Else "38.5 C F" would be published. A remark stays with
- * the value: "210 mg/dl (fasting)" becomes "210 (fasting)".
+ * Splits "38.5 C" if its unit can stand in place of the current one: "38.5 C F" is neither. A remark stays with the value,
+ * as in "210 (fasting)".
  */
 export function splitTypedUnit(text: string, current: string): { value: string; unit: string } | undefined {
   const isKnown = (unit: string) =>

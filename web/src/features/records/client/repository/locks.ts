@@ -34,7 +34,7 @@ export const recordsInFlight = new KeyedLock()
 export const casesInFlight = new KeyedLock()
 
 /**
- * Held while a patient's list is fetched, so that a second listing starts from the first one's watermark. If the first
- * one got no response, the second would hang as long, and the doctor's retry behind it.
+ * Held while a patient's list is fetched, so that a second listing starts from the first one's watermark. Without a
+ * response to the first, the second fails too instead of hanging as long.
  */
 export const listings = new KeyedLock(hadNoResponse)

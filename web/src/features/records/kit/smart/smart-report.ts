@@ -1,4 +1,5 @@
 import { isRecord } from '@common/is-record.ts'
+import { listOrEmpty } from '@/features/note/blocks'
 import type { SmartReport } from '../../client'
 import { statusFromFlag, statusFromRange } from './status'
 import type { SmartTable, SmartVital } from './types'
@@ -26,10 +27,8 @@ function pick(entry: Record<string, unknown>, names: string[]): string {
   return ''
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 function historyOf(entry: Record<string, unknown>): SmartVital['history'] {
-  return listOf(
+  return listOrEmpty(
     FIELDS.history.map((name) => entry[name]).find((field) => field !== undefined && field !== null),
   )
     .filter(isRecord)
@@ -40,7 +39,7 @@ function historyOf(entry: Record<string, unknown>): SmartVital['history'] {
 /** The readings of a report, the verified ones first. Without a usable flag, a reading's range decides. */
 export function parseSmartReport(report: SmartReport | null | undefined): SmartVital[] {
   const usedIds = new Set<string>()
-  return [...listOf(report?.verified), ...listOf(report?.unverified)].flatMap((entry, position) => {
+  return [...listOrEmpty(report?.verified), ...listOrEmpty(report?.unverified)].flatMap((entry, position) => {
     if (!isRecord(entry)) return []
     const [name, value, refRange] = [
       pick(entry, FIELDS.name),
