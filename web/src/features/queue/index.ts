@@ -2,7 +2,7 @@ export { hasVisitEnded, toAppointment, type QueueAppointment } from './appointme
 export { useBusinessConfig, type Clinic, type Doctor } from './business-config'
 export { addDays, useToday } from './days'
 export { useFirebaseAuth, useIsAuthenticated } from './firebase-auth'
-export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefinition } from './queue-config'
+export { defaultQueueIds, invalidateQueueConfig, useQueueConfig } from './queue-config'
 export { useAppointments } from './use-appointments'
 export { summaryOf, usePatientsBulk, type PatientSummary } from './use-patients-bulk'
 export { useWhenOnline } from './use-when-online'

@@ -92,5 +92,7 @@ export interface RecorderFactories {
   single: (parts: RecorderParts) => Recorder
 }
 
+export const samplingRate = 16_000
+
 /** Longer chunks are never encoded, so none may be cut longer than this: 420 frames of 1024 samples. */
 export const longestChunkSeconds = 26.88

@@ -1,12 +1,12 @@
 import type { JSONContent } from '@tiptap/core'
 import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } from 'lucide-react'
-import { useState, useSyncExternalStore, type ComponentProps } from 'react'
+import { useState, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
 import { sleep } from '@common/sleep.ts'
 import { hasTypedAhead, takeTypedAhead, typeAhead } from '@/core/input'
 import { tellDoctor } from '@/core/messages'
 import { isOnlyAnotherSessionOnScreen, useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime } from '@/core/ui'
+import { cn, formatDateTime, useMediaQuery } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
 import { blocksToMarkdown, textBlock } from '@/features/note/sections'
 import { formatVisitLabel } from '@/features/patient'
@@ -49,7 +49,7 @@ type SubView = keyof typeof SUB_VIEWS
 /** The content of the "Add or convert" popover. Sub-views are flyouts, or replace the menu in a narrow window. */
 export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }: AddNoteMenuProps) {
   const navigate = useNavigate()
-  const isNarrow = useIsNarrow()
+  const isNarrow = useMediaQuery('(max-width: 639px)')
   const patientOid = useSession(sessionId, (session) => session?.patient_details?.oid ?? '')
   const templates = useAppStore((state) => state.userSelectedTemplatesList)
   const { notes: favouriteNotes } = useFavouriteNotes()
@@ -236,16 +236,6 @@ function MenuEntry({
     </button>
   )
 }
-
-const narrowWindow = () => window.matchMedia('(max-width: 639px)')
-
-function subscribeToWidth(listener: () => void): () => void {
-  const query = narrowWindow()
-  query.addEventListener('change', listener)
-  return () => query.removeEventListener('change', listener)
-}
-
-const useIsNarrow = () => useSyncExternalStore(subscribeToWidth, () => narrowWindow().matches)
 
 /** Saves what was typed for a new note if the doctor goes on to another session before its editor has taken the text. */
 async function saveIfLeft(sessionId: string | null, documentId: string | null): Promise<void> {

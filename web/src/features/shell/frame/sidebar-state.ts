@@ -1,5 +1,5 @@
-import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
+import { useMediaQuery } from '@/core/ui'
 
 /** On wide screens the sidebar is a column or an icon rail; on narrow ones a sheet that is closed at first. */
 export const useSidebarState = create(() => ({ isExpanded: true, isSheetOpen: false }))
@@ -8,15 +8,7 @@ export const setSidebarExpanded = (isExpanded: boolean) => useSidebarState.setSt
 export const closeSidebarSheet = () => useSidebarState.setState({ isSheetOpen: false })
 
 /** Below Tailwind's `md` breakpoint. */
-const narrowScreen = () => window.matchMedia('(width < 48rem)')
-
-function followScreen(onChange: () => void): () => void {
-  const query = narrowScreen()
-  query.addEventListener('change', onChange)
-  return () => query.removeEventListener('change', onChange)
-}
-
-export const useIsNarrowScreen = () => useSyncExternalStore(followScreen, () => narrowScreen().matches)
+export const useIsNarrowScreen = () => useMediaQuery('(width < 48rem)')
 
 export function useIsSidebarCollapsed(): boolean {
   const isExpanded = useSidebarState((state) => state.isExpanded)

@@ -1,7 +1,7 @@
 import { messageOf } from '@common/error-text.ts'
 import { sendError } from '../callbacks'
 import type { ChunkRecorder, FailedFile, RecorderConfig, RecorderParts } from '../contracts'
-import { longestChunkSeconds } from '../contracts'
+import { longestChunkSeconds, samplingRate } from '../contracts'
 import type { SessionRecord } from '../protocol/records'
 import { BufferManager } from './buffer-manager'
 import { ChunkFileManager } from './chunk-file-manager'
@@ -9,7 +9,6 @@ import { VadClient } from './vad-client'
 import { requireUploadConfig } from './upload-config'
 import { WorkerManager } from './worker-manager'
 
-const samplingRate = 16_000
 const maxChunks = 500
 
 /** Uploads a recording in chunks while it is in progress. */

@@ -3,7 +3,7 @@ import { singleFlight } from '@common/single-flight.ts'
 import { sleep } from '@common/sleep.ts'
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
 import { sendError } from '../callbacks'
-import type { RecorderConfig, RecorderParts } from '../contracts'
+import { samplingRate, type RecorderConfig, type RecorderParts } from '../contracts'
 import type { UploadTarget } from '../protocol/records'
 import type { ProtocolResponse } from '../protocol/transport'
 import { lookupStorageProvider, uploadChunkFile } from '../storage'
@@ -17,7 +17,6 @@ type UploadConfig = Pick<
   'upload' | 'storageProvider' | 'uploadHeaders' | 'refreshUploadUrl' | 'keepFile' | 'signal'
 >
 
-const samplingRate = 16_000
 const longestEncodedSeconds = 27
 const workerWaitMs = 30_000
 
