@@ -3,13 +3,9 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { createRef } from 'react'
 import { onTestFinished, vi } from 'vitest'
 import { renderPage } from '@/core/stand-ins.testing'
-import {
-  buildNoteEditorExtensions,
-  TiptapWysiwygEditor,
-  type NoteEditorHandle,
-  type TiptapWysiwygEditorProps,
-} from '.'
+import { buildNoteEditorExtensions, TiptapWysiwygEditor, type NoteEditorHandle } from '.'
 import { serveCatalogue } from './blocks/blocks.testing'
+import type { TiptapWysiwygEditorProps } from './component/tiptap-wysiwyg-editor'
 
 /** The editor component with the note's extensions, holding these top-level blocks. */
 export async function openEditor(content: JSONContent[], props: Partial<TiptapWysiwygEditorProps> = {}) {

@@ -154,8 +154,8 @@ export class EditorActivity {
   }
 
   /**
-   * A click on a label, a heading, a card's edge or "Delete row" leaves the caret in some other text, perhaps out of
-   * sight, or moves it there. What is typed next was not meant for that text.
+   * A click on something that is no text leaves the caret in a text elsewhere, or moves it there. What is typed next was
+   * not meant for that text.
    */
   private leaveTextElsewhere = ({ target, detail }: MouseEvent): void => {
     if (!(target instanceof Element)) return
@@ -174,10 +174,7 @@ export class EditorActivity {
     })
   }
 
-  /**
-   * After "Delete row" or a menu, the focus is on no text, and the undo keys would reach no editor. After a suggestion
-   * was accepted with the mouse, the caret is still in the question that asked for it.
-   */
+  /** Until the doctor uses another text field, the undo keys go to the last change, wherever the focus is. */
   private undoFromPage = (event: KeyboardEvent): void => {
     const { editor, container } = this
     const isElsewhere = isTextField(event.target) && !isLatestAction
@@ -219,7 +216,7 @@ export class EditorActivity {
     const hasFocus = this.isFocused || this.holdsFocus()
     const isByDoctor =
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
-    // An undo may come while the focus is outside the note, as after "Delete row"
+    // An undo may come while the focus is outside the note
     const isUndo = isHistoryTransaction(transaction)
     const isMarked = transaction.getMeta(userEdit) === true || isUndo
     // Plugins tidy the document after a mere click, which is not an edit

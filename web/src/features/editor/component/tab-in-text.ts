@@ -5,8 +5,7 @@ import { cellText } from '@/features/note/blocks'
 
 /**
  * Tab after the last word of a line writes a blank, as in "BP", Tab, "130/80": the value would otherwise go into the next
- * section's title. So does a value without a label, which is where Enter leads in a list of those. A list's item is indented
- * at its start, as in a word processor: "Insulin", Tab, "10 units" gave "Insulin10 units".
+ * section's title. Only at its start does Tab indent a list's item, as in a word processor.
  */
 export const blankAfterLastWord = Extension.create({
   name: 'blankAfterLastWord',
@@ -30,7 +29,7 @@ const CONTROLS =
 
 /**
  * Otherwise, Tab in the note's text goes to the first control after the caret. The browser would start again at the note's
- * first control, so a key-value list or a form, whose Tab leads into text, could never be passed.
+ * first control, wherever the caret is.
  */
 export function tabFromCaret(event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.shiftKey || event.isDefaultPrevented()) return

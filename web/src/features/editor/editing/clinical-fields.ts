@@ -57,8 +57,8 @@ function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null)
 }
 
 /**
- * For a line that can't be replaced: the text of several fields, if the content begins in one. The line would take only
- * the first, such as a symptom, and leave its details in an entry without a name, which is not published.
+ * The text of several copied fields, for a line that can't be replaced by them. It would take only the first, and the rest
+ * would make an entry without a name, which is not published.
  */
 function fieldsAsText({ content, openStart }: Slice, $target: ResolvedPos, data: DataTransfer | null) {
   const { firstChild: block } = content
@@ -109,7 +109,7 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
 /** The editor then inserts the text where the selection began. */
 const deleteBeforeTyping = (view: EditorView) => deleteWithoutJoining(view) && false
 
-/** One of several selected lines stays for what is typed next: it would go into the next text, such as a follow-up date. */
+/** One of several selected lines stays for what is typed next, which would otherwise go into the text below. */
 function deleteAllButOneLine({ state: { tr }, dispatch }: EditorView): boolean {
   const end = tr.insertText(' ').selection.from
   dispatch(tr.delete(end - 1, end))
@@ -127,22 +127,16 @@ function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
   return false
 }
 
-/**
- * Text that is dragged into a table's cell, or a question to the assistant, is copied. The browser would remove it here,
- * which is undone by itself: one Ctrl+Z would clear the cell and leave the text nowhere.
- */
+/** Text that is dragged into another field is copied: its removal here would be an undo step of its own. */
 function keepDraggedText(view: EditorView, event: Event): boolean {
   if ((event as InputEvent).inputType !== 'deleteByDrag' || !view.dragging) return false
   event.preventDefault()
   return true
 }
 
-/**
- * A selection that is dragged to a table ends in the next text. Where another table or the vitals come first, it ends in
- * the text before: Delete would remove them too.
- */
+/** A selection that is dragged onto a table ends in the text after it, or before it if a section without text is next. */
 function createSelectionBetween({ state }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
-  // Whoever only clicks there types a new line between the two
+  // A click there sets the gap cursor, for a new line between two blocks
   const isDragged = window.event?.type === 'mousemove'
   if (!isDragged || $head.parent.isTextblock || $anchor.pos !== $head.pos) return null
   const direction = $head.pos < state.selection.anchor ? -1 : 1
@@ -204,35 +198,26 @@ function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boo
   const { doc, selection, tr } = view.state
   const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
   if (!target) return false
-  // The mouse slipped in a click on the selection. Its fields would be joined.
+  // Dropped onto itself, the selection would join its fields
   if (moved && selection.from <= target.pos && target.pos <= selection.to) return true
   const $target = doc.resolve(target.pos)
-  if (!isClinicalField($target.parent)) {
-    const lines = fieldsAsText(slice, $target, event.dataTransfer)
-    if (!lines) return false
-    if (moved) tr.deleteSelection()
-    const pos = tr.mapping.map(target.pos)
-    tr.setSelection(TextSelection.create(tr.doc, pos)).replaceSelection(lines)
-    view.focus()
-    view.dispatch(tr.setMeta('uiEvent', 'drop'))
-    return true
-  }
+  const isField = isClinicalField($target.parent)
   // A whole block goes beside the field's block
-  const text =
-    slice.openStart || slice.content.firstChild?.isInline
-      ? textOnOneLine(slice, event.dataTransfer)
-      : undefined
-  if (text === undefined) return false
+  const isInline = slice.openStart || slice.content.firstChild?.isInline
+  const lines = isField ? undefined : fieldsAsText(slice, $target, event.dataTransfer)
+  const text = isField && isInline ? textOnOneLine(slice, event.dataTransfer) : undefined
+  if (!lines && text === undefined) return false
   if (moved) tr.deleteSelection()
   const pos = tr.mapping.map(target.pos)
-  tr.insertText(text, pos)
-  tr.setSelection(TextSelection.create(tr.doc, pos, pos + text.length))
+  if (text !== undefined) tr.insertText(text, pos)
+  tr.setSelection(TextSelection.create(tr.doc, pos, pos + (text?.length ?? 0)))
+  if (lines) tr.replaceSelection(lines)
   view.focus()
   view.dispatch(tr.setMeta('uiEvent', 'drop'))
   return true
 }
 
-/** A key that is held to clear a field must not go on to shorten the one before, such as a date or an allergy. */
+/** A key that is held to clear a field must not go on to shorten the one before. */
 function stopHeldBackspace({ state }: EditorView, event: KeyboardEvent): boolean {
   const { empty, $from } = state.selection
   const isAtStart = empty && $from.parentOffset === 0 && isClinicalField($from.parent)
@@ -241,10 +226,7 @@ function stopHeldBackspace({ state }: EditorView, event: KeyboardEvent): boolean
   return true
 }
 
-/**
- * Shift is often still held after a capital letter or a selection, and with Ctrl, or Option on a Mac, these keys delete
- * words. Where there is none to delete, they must not join fields or sections either.
- */
+/** At the edge of a text, a modifier makes no difference: only the plain keys' handlers keep fields and sections apart. */
 function deleteAsPlainKey(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event
   const { empty, $from } = view.state.selection
@@ -255,7 +237,7 @@ function deleteAsPlainKey(view: EditorView, event: KeyboardEvent): boolean {
   return !!view.someProp('handleKeyDown', (handle) => handle(view, plain))
 }
 
-/** Leaves such a selection as it is. */
+/** Enter leaves a selection across fields or sections as it is. */
 const keepSpanning = ({ editor }: { editor: Editor }) =>
   spansClinicalFields(editor.state) || spansSections(editor.state)
 

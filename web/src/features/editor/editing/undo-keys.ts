@@ -16,12 +16,12 @@ export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
   const field = view.dom.contains(document.activeElement) ? document.activeElement : null
   step(state, (tr) => {
     view.dispatch(tr)
-    // With the new section's field, the caret went too, and the next words would be lost
+    // The field with the focus may have gone with the change
     if (field && !field.isConnected && isCaretAtChange(tr)) view.focus()
   })
 }
 
-/** Elsewhere, the next words would land in some other text. A new section was below the one with the caret. */
+/** Whether the caret is at the change, or in the section right above one that was removed. */
 function isCaretAtChange(undone: Transaction): boolean {
   const { from, to } = undone.changedRange() ?? { from: 0, to: -1 }
   const { $head, empty } = undone.selection
@@ -29,7 +29,7 @@ function isCaretAtChange(undone: Transaction): boolean {
   return empty && $head.parent.isTextblock && (isIn($head.pos) || isIn($head.after(1)))
 }
 
-/** Where two notes begin to differ. A medicine's table may change together with one of its rows, which is then meant. */
+/** The innermost place where two notes begin to differ: a table's attributes may change together with a row. */
 function findChange(before: Node, now: Node): number | null {
   let position = before.content.findDiffStart(now.content)
   for (let inner = position; inner !== null;) {
@@ -52,7 +52,7 @@ function boxAt({ state, view }: Editor, position: number): { top: number; bottom
   return box.height > 0 ? box : element.firstElementChild?.getBoundingClientRect()
 }
 
-/** Out of sight, one undo too many would silently turn a corrected "right" back into "left". */
+/** Out of sight, an undo would go unnoticed. */
 export function scrollToUndone(editor: Editor, { before }: Transaction): void {
   // By the next frame, a row that came back has been drawn
   requestAnimationFrame(() => {

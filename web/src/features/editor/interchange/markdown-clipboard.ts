@@ -105,9 +105,8 @@ function pasteWithoutMarkup(event: ClipboardEvent): void {
 }
 
 /**
- * Text from a dark page would be white on white. ProseMirror has moved the rules of a `<style>` into the elements, such
- * as Excel's for text that is struck through. Excel's column widths are too narrow here, and would break "100000" in two,
- * but a wide table scrolls with them.
+ * Text from a dark page would be white on white. ProseMirror has moved the rules of a `<style>` into the elements. Excel's
+ * column widths are too narrow here, but a wide table scrolls with them.
  */
 function removeForeignLayout(pasted: HTMLElement): void {
   for (const columns of pasted.querySelectorAll('colgroup'))
@@ -207,10 +206,7 @@ function withoutSingleCell(slice: Slice): Slice {
   return isSingle && table?.type.name === 'table' ? Slice.maxOpen(row!.firstChild!.content, false) : slice
 }
 
-/**
- * For what is typed next: below a table or a separator, the caret would go on to the next text, such as an allergy. Only
- * a table's cells are pasted into those of another.
- */
+/** Below a table or a separator, what is typed next needs a line. Cells that are pasted into those of a table don't. */
 function withLineBelow(slice: Slice, state: EditorState): Slice {
   const { content, openStart } = slice
   if (isInTable(state) && onlyTable(slice)) return slice

@@ -3,7 +3,6 @@ export {
   BACK_HINTS,
   CHOOSE_HINTS,
   COMPLETE_HINTS,
-  DEFAULT_OPTION_HINTS,
   INSERT_MENU_HINTS,
   KeyHintBar,
   type KeyHint,

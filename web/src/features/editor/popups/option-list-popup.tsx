@@ -35,10 +35,7 @@ export interface OptionListPopupProps extends Pick<
   emptyText?: string
   footer?: ReactNode
   onSelect: (index: number) => void
-  /**
-   * Makes the row under the pointer the current one, as in a menu. Not for the list of a text field: whoever moves the
-   * mouse out of the way and goes on with Tab would get another dose.
-   */
+  /** Makes the row under the pointer the current one. Only for a menu: beside a text field, Tab would accept that row. */
   onHover?: (index: number) => void
 }
 

@@ -127,7 +127,7 @@ const NoteTable = Table.extend({
   addCommands() {
     return {
       ...this.parent?.(),
-      /** Leaves a line for what is typed next: the caret would go on to the next text, such as an allergy. */
+      /** Leaves a line for what is typed next, which would otherwise go into the text below. */
       deleteTable:
         () =>
         ({ state: { schema, selection }, tr, dispatch }) => {

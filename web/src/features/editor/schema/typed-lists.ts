@@ -15,7 +15,7 @@ export const withTypedBullets = (list: Node): Node =>
       const startItem = new InputRule({
         find,
         handler(props) {
-          // A diagnosis holds no list, and would only lose the sign of "- ve". In a cell, that is the whole value
+          // A clinical field can't hold a list, and in a table's cell "- ve" is a value
           if (isInTable(props.state) || startList(props) === null) return null
           afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
         },
@@ -32,7 +32,7 @@ export const withTypedBullets = (list: Node): Node =>
           state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
         },
       })
-      /** Who types each bullet would get "• - Rest". Before a number, or in "- ve", it is a minus. */
+      /** Drops a bullet that is typed in an item, which has one. Before a number, or in "- ve", it is a minus. */
       const typedBullet = new InputRule({
         find: /^[-*]\s(?:(?!ve)\p{L}[\p{L}\p{M}\s]|ve\p{L})$/iu,
         undoable: false,
@@ -54,7 +54,7 @@ export const withTypedNumbers = (list: Node): Node =>
       const starts = (this.parent?.() ?? []).map(
         ({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }),
       )
-      // Who types each number would get "2. 2. Rest", and "4. 6. Squint" below the third cranial nerve
+      // Drops a typed number that the item has anyway. With any other number, the line is no item of this list.
       const typedNumber = new InputRule({
         find: /^(\d+)\.\s$/,
         handler({ state: { tr }, range, match, commands }) {
@@ -85,7 +85,7 @@ const joinSplitLists = () =>
       const end = $from.after(depth)
       const isList = ['orderedList', 'bulletList'].includes(list.type.name)
       if (!isList || !doc.resolve(end).nodeAfter?.sameMarkup(list)) return null
-      // Two lists that were neighbours before, such as one for each eye, have numbers of their own
+      // Two lists that were neighbours before have numbers of their own
       const earlierEnd = transactions.reduceRight((pos, { mapping }) => mapping.invert().map(pos), end)
       const { nodeBefore, nodeAfter } = before.doc.resolve(earlierEnd)
       const wereNeighbours = [nodeBefore, nodeAfter].every((node) => node?.type === list.type)

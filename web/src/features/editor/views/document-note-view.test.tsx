@@ -17,8 +17,9 @@ import { serveNote, textDocument } from '@/features/note/documents/documents.tes
 import { newPrescribedMedicationsSection, sectionToBlock } from '@/features/note/sections'
 import { scribeService } from '@/features/recording/engine'
 import { everyKindSections } from '@services/sample/every-kind-note.ts'
-import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
+import { DocumentNoteView, type NoteViewHandle } from '..'
 import { clickInto, leave, typeAtEnd } from '../editor.testing'
+import type { DocumentNoteViewProps } from './document-note-view'
 import { editableEditor, renderView, streamSections } from './views.testing'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
@@ -35,6 +36,13 @@ async function openNote(stored: Parameters<typeof serveNote>[0] = { json: textDo
   const ref = createRef<NoteViewHandle>()
   const page = renderView(view(note, { ref }))
   return { ...note, page, ref, editor: await editableEditor(note) }
+}
+
+async function failToSave({ server, editor }: Awaited<ReturnType<typeof openNote>>) {
+  server.refuses.write = 503
+  await typeAtEnd(editor, ' well')
+  await leave(editor)
+  await screen.findByText('This note could not be saved.')
 }
 
 describe('opening', () => {
@@ -268,10 +276,7 @@ describe('saving', () => {
 
   it('retries a failed save when the network returns, also that of a closed note', async () => {
     const note = await openNote()
-    note.server.refuses.write = 503
-    await typeAtEnd(note.editor, ' well')
-    await leave(note.editor)
-    await screen.findByText('This note could not be saved.')
+    await failToSave(note)
     const reconnect = () => act(async () => void window.dispatchEvent(new Event('online')))
     await reconnect()
     note.server.refuses = {}
@@ -290,10 +295,7 @@ describe('saving', () => {
   it('keeps the text of a failed save, also when the note is closed and opened again', async () => {
     const note = await openNote()
     const toasts = watchToasts()
-    note.server.refuses.write = 503
-    await typeAtEnd(note.editor, ' well')
-    await leave(note.editor)
-    await screen.findByText('This note could not be saved.')
+    await failToSave(note)
     note.page.unmount()
     await waitFor(() => expect(toasts).toContain('This note could not be saved.'))
 
@@ -317,10 +319,7 @@ describe('saving', () => {
   it('stays on the page with unsaved edits when the login expires, and tells the doctor', async () => {
     const note = await openNote()
     const toasts = watchToasts()
-    note.server.refuses.write = 503
-    await typeAtEnd(note.editor, ' well')
-    await leave(note.editor)
-    await screen.findByText('This note could not be saved.')
+    await failToSave(note)
     await expire()
     expect(toasts.at(-1)).toMatch(/expired.*unsaved changes/)
     expect(logout).not.toHaveBeenCalled()

@@ -80,7 +80,7 @@ function areSameButForBlanks(one: Node, other: Node): boolean {
 /** What only the screen shows: neither the record nor the paper has suggestions or a table's column widths. */
 const SCREEN_ONLY = ['aiSuggestions', 'suggested_values', 'handled_suggestions', 'columnWidths']
 
-/** Tab or Space, pressed while reading, leaves a blank behind a text, and Enter a blank line. */
+/** A blank at the end of a text, or a blank line, changes nothing that is published. */
 function withoutBlankEnds(nodes: JSONContent[]): JSONContent[] {
   const last = nodes.at(-1)
   if (last?.text) return [...nodes.slice(0, -1), { ...last, text: last.text.trimEnd() }]
@@ -167,7 +167,7 @@ export class NoteSaver {
   private saveInPassing(): void {
     if (this.changes === this.queuedChanges) return
     if (this.isAsSaved()) return this.forgetEdits()
-    // On a slow network the saves would pile up
+    // One save at a time, or they would pile up
     if (isDocumentSaving(this.ids().documentId)) this.autosave.restart()
     else void this.saveIfNeeded()
   }

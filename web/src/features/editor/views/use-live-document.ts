@@ -32,10 +32,7 @@ export function useLiveDocument(
   return isComplete
 }
 
-/**
- * True for the half second after the note is complete. It jumps to its top then, and its lines make room for their controls:
- * the doctor, on the way to a dose, would press something else, and type there.
- */
+/** True for the half second after the note is complete. Its lines have just moved, and a press would hit the wrong one. */
 export function useHasJustMoved(isComplete: boolean): boolean {
   const [isSettled, setIsSettled] = useState(isComplete)
   useEffect(() => {

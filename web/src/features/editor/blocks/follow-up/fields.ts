@@ -69,7 +69,7 @@ export function typeBesideDate(
   const date = parseIsoDate(isoDateOf(tr.doc.nodeAt(rowPos)))
   const text = fieldNode.textContent
   if (!date || text !== formatShortDate(date) || tr.selection.$from.parentOffset < text.length) return false
-  // The year 2027 is being typed
+  // The first half of a year, such as 2027
   if (text.endsWith(' 20')) return false
   moveToStop(tr, intervalPosOf(tr, rowPos))
   const words = typed.replace(/^[\s,;.]+/, '')

@@ -43,7 +43,7 @@ const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr,
   if (date && text === formatShortDate(date)) return
   const typedIsoDate = isoFromTypedDate(isoDate, text)
   setIsoDate(tr, rowPos, typedIsoDate, '')
-  // "Tue, 12 Mar 24" was changed to "Tue, 13 Mar 24", which is a Wednesday
+  // When only the day was changed, the weekday follows
   const typedDate = parseIsoDate(typedIsoDate)
   const [weekday, day] = typedDate ? formatShortDate(typedDate).split(',') : []
   if (day && text.slice(3) === `,${day}`) tr.insertText(weekday!, fieldPos + 1, fieldPos + 4)

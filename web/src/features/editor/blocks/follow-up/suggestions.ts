@@ -8,15 +8,12 @@ import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   focusHandlers,
-  leavesBlank,
-  isPlainKey,
+  handleListKey,
   nextFieldState,
   outsideFields,
-  sendRequest,
   withRequest,
   type FieldState,
 } from '../shared/field-suggestions'
-import { arrowStep, wrapAround } from '../shared/list-keys'
 import {
   applyFollowUpDate,
   followUpDateAt,
@@ -42,20 +39,6 @@ export function acceptFollowUpOption(editor: Editor, option: FollowUpOption, adv
   return true
 }
 
-function handleKey(editor: Editor, event: KeyboardEvent): boolean {
-  const state = followUpKey.getState(editor.state)!
-  const { options, index } = state
-  if (!options.length || !isPlainKey(event) || leavesBlank(event, state)) return false
-  const step = arrowStep(event.key)
-  if (step)
-    sendRequest(editor.view, followUpKey, { type: 'index', index: wrapAround(index + step, options.length) })
-  else if (event.key === 'Escape') sendRequest(editor.view, followUpKey, { type: 'hide' })
-  else if (event.key === 'Enter' || event.key === 'Tab')
-    acceptFollowUpOption(editor, options[index]!, event.key === 'Tab')
-  else return false
-  return true
-}
-
 function handleTextInput(view: EditorView, text: string): boolean {
   const context = contextAtCaret(view.state, followUpDateAt)
   const { tr } = view.state
@@ -74,6 +57,8 @@ export const followUpSuggestions = Extension.create({
   name: 'followUpSuggestions',
   priority: 1200,
   addProseMirrorPlugins() {
+    const accept = (option: FollowUpOption, advance: boolean) =>
+      acceptFollowUpOption(this.editor, option, advance)
     return [
       new Plugin<FollowUpSuggestionState>({
         key: followUpKey,
@@ -88,7 +73,7 @@ export const followUpSuggestions = Extension.create({
           },
         },
         props: {
-          handleKeyDown: (_, event) => handleKey(this.editor, event),
+          handleKeyDown: (view, event) => handleListKey(view, event, followUpKey, accept),
           handleTextInput: (view, _from, _to, text) => handleTextInput(view, text),
           handleDOMEvents: { ...focusHandlers(followUpKey, true), compositionstart: moveBeforeComposition },
         },

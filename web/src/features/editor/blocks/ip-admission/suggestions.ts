@@ -9,16 +9,14 @@ import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   catalogueSearchView,
   focusHandlers,
-  leavesBlank,
-  isPlainKey,
+  handleListKey,
   nextFieldState,
   outsideFields,
   searchOnClick,
-  sendRequest,
   withRequest,
   type FieldState,
 } from '../shared/field-suggestions'
-import { arrowStep, nameCompletionIndex, wrapAround } from '../shared/list-keys'
+import { nameCompletionIndex } from '../shared/list-keys'
 import {
   comparableName,
   ensureTrailingSlot,
@@ -84,24 +82,6 @@ export function acceptProcedureOption(editor: Editor, option: IpProcedureOption,
   return true
 }
 
-function handleKey(editor: Editor, event: KeyboardEvent): boolean {
-  const state = ipProcedureKey.getState(editor.state)!
-  const { options, index } = state
-  if (!options.length || !isPlainKey(event)) return false
-  if (leavesBlank(event, state, options.findIndex(isEnabled))) return false
-  const step = arrowStep(event.key)
-  if (step) {
-    const ahead = options.map((_, distance) => wrapAround(index + step * (distance + 1), options.length))
-    sendRequest(editor.view, ipProcedureKey, {
-      type: 'index',
-      index: ahead.find((at) => isEnabled(options[at]!)) ?? index,
-    })
-  } else if (event.key === 'Escape') sendRequest(editor.view, ipProcedureKey, { type: 'hide' })
-  else if (event.key !== 'Enter' && event.key !== 'Tab') return false
-  else if (isEnabled(options[index]!)) acceptProcedureOption(editor, options[index]!, event.key === 'Tab')
-  return true
-}
-
 const handleClick = searchOnClick(ipProcedureKey, ($pos) => {
   const slot = ipSlotAt($pos)?.fieldNode
   return !!slot && !isEmptySlot(slot) && !isCodedSlot(slot)
@@ -114,6 +94,8 @@ export const ipProcedureSuggestions = Extension.create({
   name: 'ipProcedureSuggestions',
   priority: 1200,
   addProseMirrorPlugins() {
+    const accept = (option: IpProcedureOption, advance: boolean) =>
+      acceptProcedureOption(this.editor, option, advance)
     return [
       new Plugin<IpProcedureSuggestionState>({
         key: ipProcedureKey,
@@ -138,7 +120,7 @@ export const ipProcedureSuggestions = Extension.create({
           },
         },
         props: {
-          handleKeyDown: (_, event) => handleKey(this.editor, event),
+          handleKeyDown: (view, event) => handleListKey(view, event, ipProcedureKey, accept, isEnabled),
           handleClick,
           handleDOMEvents: focusHandlers(ipProcedureKey, true),
         },

@@ -37,8 +37,8 @@ function staysInValue({ state: { selection } }: Editor, direction: -1 | 1): bool
 }
 
 /**
- * Who presses Backspace once too often would type the new value into the one above. So the focus leaves with the removed item,
- * and the next letter brings both back.
+ * The focus leaves with an emptied item, and the next letter brings both back. A value that is cleared to be typed anew would
+ * otherwise go into the one above.
  */
 function removeEmptied(editor: Editor): boolean {
   const { doc, selection } = editor.state
@@ -59,10 +59,7 @@ function removeEmptied(editor: Editor): boolean {
   return true
 }
 
-/**
- * Tab goes on to the next value, as in a form: in the next label, "14 Feb" made "EDD14 Feb", and the value after that stood
- * beside it. A blank label comes first. From the text below the list, Shift+Tab leads to the labels.
- */
+/** Tab goes on to the next value, as in a form, unless its label is blank. Shift+Tab from below leads to the labels. */
 function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
   const { $from, $to } = state.selection
   if (!$from.sameParent($to) || $from.parent.type.name !== 'kvItem') return false
@@ -70,7 +67,7 @@ function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
   let next = list.maybeChild($from.index(-1) + direction)
   let pos = direction > 0 ? $from.after() : $from.before() - (next?.nodeSize ?? 0)
   if (!next && direction > 0) {
-    // Below the "Right eye", the next value is one of the "Left eye", not that title
+    // The last value is followed by the first of a list below, not by that section's title
     const below = state.doc.nodeAt($from.after(1))?.firstChild
     next = below?.type === list.type ? below.firstChild : null
     pos = $from.after(1) + 2
@@ -82,7 +79,7 @@ function goToValue({ state, view }: Editor, direction: -1 | 1): boolean {
   return true
 }
 
-/** Fills a form, too. Otherwise, a line that Enter starts would push the blank values down. */
+/** Enter goes on to a blank value below, too. A new line would push it down. */
 function goToBlankValue(editor: Editor): boolean {
   const { empty, $from, $to } = editor.state.selection
   const isAtEnd = $from.sameParent($to) && $to.parentOffset === $to.parent.content.size
@@ -109,7 +106,7 @@ function addItemAfterEmpty({ state, view, commands }: Editor): boolean {
   const list = $from.node(-1)
   const isLast = list.childCount > 1 && $from.indexAfter(-1) === list.childCount
   if ($from.depth > 2 || cellText(attrs.keyName) || !isLast) return commands.splitBlock()
-  // Outside a section, the values were pasted into a letter, which goes on below them
+  // Outside a section, the text goes on below the values
   const tr = state.tr.insert($from.after(-1), state.schema.node('paragraph'))
   moveCaretToNodeEnd(tr, $from.after(-1))
   view.dispatch(tr.delete($from.before(), $from.after()).scrollIntoView())

@@ -154,7 +154,7 @@ export function keepUnlabeledText(
   const { schema } = tr.doc.type
   const text = attrNode.firstChild!.textContent.trim()
   const read = (typed: string) => detailOf(typed, category.subLabels)
-  // Whoever types "Father" before "Diabetes" begins the next entry with "Mother"
+  // Where entries are named by what could be a detail, such as "Father", the next such word is an entry, too
   const names = tr.doc.resolve(itemPos).parent.children.map((item) => item.firstChild!.textContent)
   const comesFirst = !isAnswer(text) && names.some((name) => read(name) && !isAnswer(name))
   const detail = comesFirst ? undefined : read(text)

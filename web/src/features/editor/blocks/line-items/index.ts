@@ -25,7 +25,7 @@ const lineItemCodingSync = fixUpExtension('lineItemCodingSync', changedDocument,
     const name = context.fieldNode.textContent
     const { codingOnEntry } = lineItemKey.getState(before)!
     if (codedName && codedName !== name) setEntryCoding(tr, context.itemPos, emptyLineItemCoding)
-    // A letter was typed by mistake, and deleted
+    // The name is as it was again
     else if (!codedName && name && codingOnEntry.codedName === name)
       setEntryCoding(tr, context.itemPos, codingOnEntry)
   }

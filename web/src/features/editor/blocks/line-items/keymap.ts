@@ -53,7 +53,7 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
   shiftTab: focusPreviousField,
   backspaceAtStart(tr, context) {
     const { field, fieldNode, attrNode } = context
-    // Who holds Backspace to correct the name types it anew
+    // The next letter starts the entry anew, after a name that was cleared to be corrected
     if (field === 'name') return leaveIfBlank(tr, context, insertEntry)
     if (field === 'value' ? !fieldNode.content.size : isEmptySubLabel(attrNode)) removeSubLabel(tr, context)
   },

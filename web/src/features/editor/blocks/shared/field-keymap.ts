@@ -43,7 +43,7 @@ export function runFieldAction<Context>(
 /** A key of a Hindi keyboard may type several letters, and input methods report "Process". */
 const NAMED_KEY = /^( |(?!Process)\w{2,})$/
 
-/** Who looks at the patient types on: without the focus, each letter would be lost. */
+/** The next letter brings the caret back. Without the focus, it would be lost. */
 function awaitTyping({ view }: Editor, { pos, placeCaret }: Leave): void {
   const blockAround = () => view.state.doc.resolve(Math.min(pos, view.state.doc.content.size)).parent.type
   const block = blockAround()

@@ -11,6 +11,7 @@ import {
 import type { EditorView } from '@tiptap/pm/view'
 import { pointerRest } from '@/core/input'
 import type { SearchResult, TermSearch } from '@/features/note/catalogue'
+import { arrowStep, wrapAround } from './list-keys'
 
 const SEARCH_DELAY_MS = 200
 
@@ -69,10 +70,6 @@ const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
   cancel: { typed: false, forced: false, hidden: true, cancelled: true },
   index: { moved: true },
 }
-
-/** Tab leaves a blank field blank: only the arrow keys choose one of the options that are offered there. */
-export const leavesBlank = ({ key }: KeyboardEvent, { query, index }: FieldState<unknown>, first = 0) =>
-  key === 'Tab' && index === first && !query.trim()
 
 export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fieldPos: number) =>
   previous.fieldPos !== undefined && tr.mapping.map(previous.fieldPos) === fieldPos
@@ -175,3 +172,27 @@ export function focusHandlers<State extends FieldState<unknown>>(
 
 export const isPlainKey = (event: KeyboardEvent) =>
   !(event.shiftKey || event.ctrlKey || event.metaKey || event.altKey || event.isComposing)
+
+/** The arrow keys choose an option, Enter and Tab accept it, and Escape hides the list. */
+export function handleListKey<Option>(
+  view: EditorView,
+  event: KeyboardEvent,
+  key: PluginKey<FieldState<Option>>,
+  accept: (option: Option, advance: boolean) => void,
+  isEnabled: (option: Option) => boolean = () => true,
+): boolean {
+  const { options, index, query } = key.getState(view.state)!
+  if (!options.length || !isPlainKey(event)) return false
+  const isTab = event.key === 'Tab'
+  // Tab leaves a blank field blank, unless the arrow keys have chosen one of the options that are offered there
+  if (isTab && !query.trim() && index === options.findIndex(isEnabled)) return false
+  const step = arrowStep(event.key)
+  if (step) {
+    const ahead = options.map((_, distance) => wrapAround(index + step * (distance + 1), options.length))
+    const next = ahead.find((at) => isEnabled(options[at]!)) ?? index
+    sendRequest(view, key, { type: 'index', index: next })
+  } else if (event.key === 'Escape') sendRequest(view, key, { type: 'hide' })
+  else if (event.key !== 'Enter' && !isTab) return false
+  else if (isEnabled(options[index]!)) accept(options[index]!, isTab)
+  return true
+}

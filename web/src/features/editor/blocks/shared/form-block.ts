@@ -57,10 +57,7 @@ function skipRowButtons({ currentTarget, target }: KeyboardEvent): void {
   target.addEventListener('blur', () => setTabIndex(0), { once: true })
 }
 
-/**
- * Selects the text of the field that Tab goes to. The browser only does so for an input: in a textarea, "90" typed over
- * "85" gave "9085".
- */
+/** Selects the text of the field that Tab goes to, which the browser does for an input, but not for a textarea. */
 function selectNextField({ currentTarget }: KeyboardEvent): void {
   const select = ({ target }: Event) => {
     if (target instanceof HTMLTextAreaElement) target.select()
@@ -101,6 +98,6 @@ export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): vo
     flushSync(() => {})
     focus()
   })
-  // On a slow computer, the doctor may already be in its next field
+  // The doctor may already be in its next field
   requestAnimationFrame(() => element.contains(document.activeElement?.closest(FIELDS) ?? null) || focus())
 }

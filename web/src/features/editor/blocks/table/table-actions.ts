@@ -82,7 +82,7 @@ export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandler
       if (action === 'dismiss' && placeholder && !remaining.length) return deleteNodeOrSection(tr, pos)
       tr.setNodeAttribute(pos, 'aiSuggestions', remaining)
       if (action === 'dismiss') return
-      // "Accept all" adds no medicine twice, such as one accepted from Ask AI or typed in the meantime
+      // "Accept all" adds no medicine twice
       const present = index === undefined ? node.children : []
       const rows = withoutListedMedications(chosen.map(recordOrEmpty), present).map((suggestion) =>
         editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, suggestion)),

@@ -180,7 +180,7 @@ export class TableLayout {
     const overhang = box.left - left - this.pinnedWidth
     const by = box.width > this.available - this.pinnedWidth || overhang < 0 ? overhang : overflow
     if (by) this.scroller.scrollBy({ left: by, behavior: 'smooth' })
-    // A column that has a name came with copied values, and the doctor may be typing elsewhere
+    // A column that has a name was pasted, and the doctor may be typing elsewhere
     const name = cell.querySelector('textarea')
     if (!name?.value) name?.focus({ preventScroll: true })
   }

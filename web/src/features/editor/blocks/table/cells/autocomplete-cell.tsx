@@ -26,10 +26,7 @@ interface AutocompleteCellProps extends CellFieldProps {
   onSelect: (result: SearchResult) => void
 }
 
-/**
- * What remains listed until the search for the new text returns. After "met", "o" and a quick Enter, the whole list would
- * give Metformin.
- */
+/** What remains listed until the search for the new text returns, so that a quick Enter takes nothing else. */
 function stillFound(results: SearchResult[], text: string): SearchResult[] {
   const words = text.toLowerCase().split(/\s+/)
   return results.filter(({ name, subtitle }) => {
@@ -57,12 +54,12 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const query = value.trim()
   const searches = open && !disabled && !pills && query !== ''
 
-  // A list that changes between two arrow keys would give another medicine, or another strength
+  // The list stays as it is while the doctor chooses from it
   useDebouncedSearch(searches && !choosing ? query : undefined, SEARCH_DELAY_MS, async (text, signal) => {
     setSearching(true)
     signal.addEventListener('abort', () => setSearching(false))
     const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
-    // A medicine would come under the pointer, which is on the way to another one or to a line below
+    // The list would open or change under a moving pointer
     await pointerRest()
     if (signal.aborted) return
     setSearching(false)
@@ -104,14 +101,14 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
       event.preventDefault()
       const next = Math.max(-1, Math.min(items.length - 1, highlight + step))
       setHighlight(next)
-      // Back in the field, the search goes on: the list may lack what the doctor is looking for
+      // Back in the field, the search goes on
       setChoosing(next >= 0)
     } else if (event.key === 'Enter') {
       event.preventDefault()
       if (shown && items[highlight] && !event.repeat) choose(highlight)
     } else if (event.key === 'Tab' || event.key === 'Escape') {
       close()
-      // After closing the list, also before it has come, the doctor types on, or goes to the next cell with Tab
+      // The first Escape only closes the list, even before it is shown
       if (event.key === 'Escape' && !shown && !searches) inputRef.current?.blur()
     }
   }

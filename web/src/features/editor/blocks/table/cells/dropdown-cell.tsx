@@ -60,7 +60,7 @@ export function DropdownCell(props: DropdownCellProps) {
       options.map((label) => ({ key: `${group ?? ''}:${label}`, label, group, selected: label === value })),
     )
   }
-  // A medicine's form may arrive between an arrow key and Enter: "1 tablet" would become "2 capsules"
+  // The options may be loaded between an arrow key and Enter, which would take another one
   const items = !open || disabled ? [] : highlight >= 0 ? listed : itemsFor(draft?.text ?? '')
   const canonical = (text: string) => normalizeValue?.(text, optionsKey) ?? text
 
@@ -110,8 +110,7 @@ export function DropdownCell(props: DropdownCellProps) {
           }}
           onFocus={({ currentTarget }) => {
             setOpen(true)
-            // Selects the text, as an input does on Tab. Otherwise "2" typed over "1 tablet" would give "21
-            // tablet".
+            // Selects the text, as an input does on Tab
             if (!draft) currentTarget.select()
           }}
           onClick={() => setOpen(true)}
