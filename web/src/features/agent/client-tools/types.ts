@@ -56,7 +56,7 @@ export interface CallToolResult {
   isError?: boolean
 }
 
-export interface RpcError {
+interface RpcError {
   code: number
   message: string
   data?: unknown

@@ -30,8 +30,8 @@ const isCompletedBy = ({ row }: AskAiSuggestion, item: AskAiSuggestion) =>
   !!row && Object.entries(row.values).every(([key, value]) => item.row?.values[key] === value)
 
 /**
- * After "add cetirizine for 5 days" and then "make it 10", accepting both would prescribe it twice. The steps of a tapered
- * dose come in one reply, which may also add what it left out at first.
+ * A later reply that adds the same entry corrects it: accepting both would prescribe it twice. Within a reply, they are the
+ * steps of a tapered dose, unless the second one completes the first.
  */
 const correctsAddition = (old: AskAiSuggestion, item: AskAiSuggestion) =>
   !!item.addedName &&
@@ -53,10 +53,7 @@ function beginningsOf({ view: { section } }: AskAiSuggestion) {
   }
 }
 
-/**
- * After "write a sick note for 3 days" and then "make it 5", the first version would be offered above the second. A section
- * that lacks one of the first one's medicines replaces nothing.
- */
+/** A later reply's section of the same title is a new version, unless it lacks an entry of the first. */
 function isVersionOfSection(old: AskAiSuggestion, item: AskAiSuggestion): boolean {
   if (item.kind !== 'section' || old.kind !== 'section' || old.messageId === item.messageId) return false
   if (old.view.section?.title !== item.view.section?.title) return false
@@ -66,10 +63,7 @@ function isVersionOfSection(old: AskAiSuggestion, item: AskAiSuggestion): boolea
     : first.paragraphs.some((paragraph) => second.paragraphs.includes(paragraph))
 }
 
-/**
- * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
- * a reply that broke off is retried.
- */
+/** New suggestions replace the pending ones that they overlap, correct or repeat. A retried reply repeats its own. */
 export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]): { superseded: string[] } {
   const isSuperseded = (old: AskAiSuggestion) =>
     items.some(
@@ -89,7 +83,7 @@ export function dismissSuggestions(editor: Editor, ids: readonly string[]): void
   dispatchQuietly(editor, { type: 'remove', ids })
 }
 
-/** The caret would go on to the next section, and what is typed next into the name of an allergy. */
+/** Takes the focus from a text that is replaced, since the caret would go on to the next section. */
 function leaveReplacedText({ state, view }: Editor, ids: readonly string[]): void {
   const { head } = state.selection
   const edits = getPendingSuggestions(state).flatMap((item) => (ids.includes(item.id) ? item.edits : []))

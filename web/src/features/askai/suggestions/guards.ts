@@ -43,10 +43,7 @@ const tracksPlaceOnly = ({ mode }: GuardTarget) => mode === 'node' || mode === '
 export const guardsOverlap = (a: GuardTarget, b: GuardTarget) =>
   !tracksPlaceOnly(a) && !tracksPlaceOnly(b) && rangesOverlap(a, b)
 
-/**
- * A new row fills the empty one of its table. Once the doctor has typed there, it goes below: otherwise "Accept all"
- * would leave out a medicine that was asked for.
- */
+/** A suggested row fills the empty one of its table. Once the doctor has typed there, it goes below. */
 function belowFilledRow(suggestion: AskAiSuggestion, from: number, doc: Node): AskAiSuggestion | undefined {
   const { addedName, edits, guard } = suggestion
   const [edit] = edits

@@ -39,11 +39,9 @@ import type { BuildContext } from './suggest/sketch'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
 
-/** Otherwise "allergic to nuts" would silently replace the "allergic to ibuprofen" that is not accepted yet. */
 const REPLACED =
   'This replaces an earlier suggestion, which the doctor can no longer accept. Only if the doctor wants both changes, suggest both in one call:'
 
-/** After "add pantoprazole" and then "no, rabeprazole instead", "Accept all" would prescribe both. */
 const STILL_OFFERED =
   'This earlier suggestion is still on offer. Only if the doctor wants the new one instead, ask them to dismiss it:'
 
@@ -71,7 +69,7 @@ async function openTarget(
 export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
   const target = await openTarget(sessionId, input.document_id, call)
   const changed = changedSinceRead(sessionId, call.messageId, target.documentId)
-  // What it corrects must replace the first version, as "make it 5 days" does in the next reply
+  // Suggestions replace those of earlier replies, and a correction must replace those of its own
   const isCorrecting = !changed && wasToldOfChange(call.messageId)
   const messageId = isCorrecting ? `${call.messageId} corrected` : call.messageId
   const context = { ...target, messageId, sections: splitNoteSections(target.editor.state.doc) }
@@ -111,12 +109,11 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
 
 function includesChange(item: AskAiSuggestion, old: AskAiSuggestion): boolean {
   if (!old.cells) return appearanceOf(item) === appearanceOf(old)
-  // "For 20 days" is not kept if another medicine then takes the row
   const keys = item.guard.from === old.guard.from ? item.cells?.changes.map(({ key }) => key) : []
   return old.cells.changes.every(({ key }) => keys?.includes(key))
 }
 
-/** After "No, leave it at 3 days", an earlier suggestion must not go on offering "7 days". */
+/** Where the agent writes what a cell already holds, an earlier suggestion for that cell is withdrawn. */
 function dismissRevertedCells({ editor, sections }: BuildContext, ops: CompiledNoteOp[], edits: NoteEdit[]) {
   for (const op of ops) {
     const table = op.op === 'set_cell' && sectionTable(sectionByKey(sections, op.section))

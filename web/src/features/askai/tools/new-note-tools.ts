@@ -15,7 +15,6 @@ import { resolveTemplate, type TemplateIdInput } from './template-tools'
 
 const RUN_START_LIMIT_MS = 8000
 
-/** A dose that the doctor corrected in the first note is still the old one in a patient summary. */
 const EDITS_NOTICE =
   'The new note is written from the transcript, without what was changed in other notes, such as a corrected dose. Tell the doctor so, and offer to suggest those changes in it once it is written.'
 

@@ -6,7 +6,7 @@ export async function getPatientContext(sessionId: string) {
   const oid = patientOfSession(sessionId)?.oid
   const [markdown] = await Promise.all([
     readContextMarkdown(sessionId),
-    // The front desk may have corrected the age since the doctor opened the patient's card
+    // The details may have been corrected at another computer
     oid && refreshPatientBriefly(oid),
   ])
   return {

@@ -168,7 +168,7 @@ function indexNotice(listed: AgentSection[], all: AgentSection[]): string {
   return `Paths in edit_note count every section of the note: ${paths.join(', ')}.`
 }
 
-/** Who ends a list with Enter types on below it. That is no part of the section's payload, but is published too. */
+/** What is typed below a list is no part of the section's payload, but is published too. */
 function besideNotice(section: NoteSegment): string {
   if (section.kind !== 'block' || sectionKindOf(section) === 'NARRATIVE') return ''
   const beside = documentToSections({ content: [jsonOf(section.node)] })
@@ -191,7 +191,7 @@ async function readTranscript(sessionId: string, includeText: boolean): Promise<
 
 const REFRESH_LIMIT_MS = 3000
 
-/** The open tab looks only once a minute for what a nurse types in it at another computer. */
+/** The open tab looks only once a minute for changes from another computer. */
 async function refreshOpenContext(sessionId: string): Promise<void> {
   const document = openEditorOf(sessionId, 'context') && findContextDocument(sessionId)
   if (!document) return
@@ -202,12 +202,12 @@ async function refreshOpenContext(sessionId: string): Promise<void> {
 
 /** Empty when the session has no context, null when it could not be read. */
 export async function readContextMarkdown(sessionId: string): Promise<string | null> {
-  // What the patient told a partner's agent is on its way, or what was prepared on an earlier day
+  // Its text is still on its way from a partner, or from an earlier session
   if (sessionOf(sessionId)?.ui.context_summary_loading) return null
   await refreshOpenContext(sessionId)
   const editor = openEditorOf(sessionId, 'context')
   if (editor && !lacksStoredText(sessionId, 'context')) return editorMarkdown(editor)
-  // A nurse may have created it at another computer since this page read the session
+  // Another computer may have created it since this page read the session
   if (!findContextDocument(sessionId)) await readForPage(sessionId).catch(() => {})
   const document = findContextDocument(sessionId)
   if (!document && !isRecentlyLoaded(sessionId)) return null

@@ -3,7 +3,7 @@ import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
 import { returnFocus } from '../editing/insert-anchor'
 import { sectionInsertCommands } from '../insert/section-commands'
 
-export interface CommandPayload {
+interface CommandPayload {
   level?: number
   alignment?: string
   href?: string

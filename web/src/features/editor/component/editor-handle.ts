@@ -5,7 +5,7 @@ import { readableDocument } from '../schema/readable-document'
 import type { ExecCommand } from './commands'
 import type { EditorActivity } from './editor-activity'
 
-export interface NoteEditorInstance {
+interface NoteEditorInstance {
   getMarkdown(): string
   setMarkdown(markdown?: string): void
   /** Its attribute objects are the editor's own: copy them before changing anything. */

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { cellText, lineItemCategoryKeys, type TableConfig } from '@/features/note/blocks'
 
-export const filledAttributes = (nodes: readonly Node[], attribute: string) =>
+const filledAttributes = (nodes: readonly Node[], attribute: string) =>
   nodes.map((node) => cellText(node.attrs[attribute]).trim()).filter(Boolean)
 
 function diagnosisAttributes(doc: Node, attribute: string): string[] {

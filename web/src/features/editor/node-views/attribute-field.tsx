@@ -46,7 +46,7 @@ export function AttributeInput({ value, onValueChange, ...props }: FieldProps<'i
 }
 
 /** A field holds one line, which may wrap. */
-export function swallowEnter(event: KeyboardEvent): void {
+function swallowEnter(event: KeyboardEvent): void {
   if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault()
 }
 

@@ -87,7 +87,7 @@ export function adoptSession(ctx: AssistantContext): void {
   const chat = chatOf(state)
   state.setMessages(chat, session.session_id)
   applySession(ctx, session)
-  // The doctor still sees the chat, such as an allergy that was told there, and relies on it
+  // The doctor still sees the chat, and relies on what was said there
   const question = chat.findIndex(({ isUnanswered }) => isUnanswered)
   const answered = question < 0 ? chat : chat.slice(0, question)
   ctx.sdk.seedConversation(

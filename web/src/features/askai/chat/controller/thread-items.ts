@@ -4,7 +4,7 @@ import type { AttachmentChip } from '../../panel/chrome/file-chips'
 import type { AskAiReply } from '../reply/types'
 import { toChip } from './attachment-rules'
 
-export interface UserItem {
+interface UserItem {
   kind: 'user'
   id: string
   text: string
@@ -12,7 +12,7 @@ export interface UserItem {
   files: AttachmentChip[]
 }
 
-export interface ReplyItem {
+interface ReplyItem {
   kind: 'reply'
   id: string
   reply: AskAiReply

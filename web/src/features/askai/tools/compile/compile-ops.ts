@@ -196,7 +196,7 @@ function compilePayloadOp(
   return { op: 'replace_body', section, payload }
 }
 
-/** To remove entries 0 and 2, the agent may send 0 and 2, or 0 and 1. The wrong symptom would go. */
+/** Whether the agent allows for its own removals and insertions is unknown, and the wrong entry would change. */
 function refuseMovedEntry({ movedFrom }: Working, op: PatchOp, section: string, tokens: string[]): void {
   const [name, entry, field] = tokens
   const at = entry === undefined ? NaN : Number(entry)

@@ -40,10 +40,7 @@ export function replaceOnce(text: unknown, op: PatchOp): string {
   return splice(text, at, op.old.length, op.new)
 }
 
-/**
- * The agent may send only what changes: without the rest, "come in a week" would delete the warning signs. Another
- * medicine, allergy or diagnosis keeps nothing of the old one.
- */
+/** The agent may send only the members that change. An entry of another name keeps nothing of the old one. */
 function withOldFields(old: unknown, value: unknown): unknown {
   if (!isRecord(old) || !isRecord(value)) return value
   const nameIn = (entry: Record<string, unknown>) =>

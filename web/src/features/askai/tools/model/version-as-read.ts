@@ -12,10 +12,7 @@ let toldReply: string | undefined
 /** True if the agent has been told of a change in this reply. Once nothing has changed since it read, it corrects that. */
 export const wasToldOfChange = (messageId: string | undefined) => !!messageId && messageId === toldReply
 
-/**
- * What the agent must know of the notes that it has read for this reply. While it writes a letter from one of them, the
- * doctor may correct a dose there. Undefined if none has changed.
- */
+/** Names the notes that the doctor has changed since the agent read them for this reply. Undefined if there are none. */
 export function changedSinceRead(
   sessionId: string,
   messageId: string | undefined,

@@ -153,7 +153,7 @@ export function rowAttrsFromCells(
   const isSame = (row: NodeAttrs, name = cells[nameKey]) =>
     currentText(row, nameKey) === name && (!id || cellText(row[idAttr]) === id)
   const rows = id ? tableRowsOf(table).map(({ node }) => node.attrs) : []
-  // For "5 days" the agent may send just that, and accepting it must not empty the dose
+  // The agent may send only the cells that change, and the others must not be emptied
   if (replaced && isSame(replaced, cells[nameKey] ?? currentText(replaced, nameKey)))
     return withCells(table, sectionKey, cells, replaced)
   const source = rows.find((row) => isSame(row))

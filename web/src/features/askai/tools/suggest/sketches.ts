@@ -45,10 +45,7 @@ export function sketchSuggestions(
   )
 }
 
-/**
- * A new suggestion for a row replaces the pending one. After "twice a day" and then "for 5 days", both are on offer,
- * unless the second is for another medicine.
- */
+/** A new suggestion for a row replaces the pending one, so it takes over its other cells, unless the name changes. */
 function withPendingCells(pending: readonly AskAiSuggestion[], sketch: SuggestionSketch): SuggestionSketch {
   const { cells, guard } = sketch
   const earlier = pending.find((other) => other.cells && other.guard.from === guard.from)

@@ -51,7 +51,7 @@ export function tableSuggestions(
   return cells ? [{ ...base, ...cells }] : []
 }
 
-/** After "add Pantoprazole 40 mg" and then "no, 20", accepting both would prescribe it twice. */
+/** By this name, a later reply's row is recognised as a correction, which may be of the strength. */
 function addedNameOf(table: SectionTableRef, row: Node): string {
   const [name = ''] = rowTexts(table, row)
   return table.columns[0]?.key === 'drug_name' ? withoutStrength(name) : name
@@ -91,7 +91,7 @@ function cellChanges(
   if (!changes.length) return undefined
 
   const keys = changes.map(({ key }) => key)
-  // A hidden cell goes with the others, such as the "High" of a copied reading
+  // A hidden cell goes with the others
   const isCell = (name: string) =>
     name === 'customFields' ||
     textColumnsOf(table).some(({ key, origin }) => key === name && origin === 'builtin')
