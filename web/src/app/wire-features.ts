@@ -8,12 +8,12 @@ import {
 } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
 import {
+  fetchUserConfig,
   hasUnsentAudio,
   keepWaitingSessionsUpToDate,
   notesDue,
   provideContextWriter,
   provideCorrectPublishStates,
-  readUserConfig,
   sessionDiscarded,
   sessionRenewed,
 } from '@/features/recording/engine'
@@ -22,7 +22,12 @@ import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
 
 /** Hands the lower layers what they need from the higher ones. Called once, before the first render. */
 export function wireFeatures(): void {
-  provideUserConfigSources({ readUserConfig, loadMyTemplates, allTemplatesQuery, onPrintConfigUpdated })
+  provideUserConfigSources({
+    readUserConfig: fetchUserConfig,
+    loadMyTemplates,
+    allTemplatesQuery,
+    onPrintConfigUpdated,
+  })
 
   // Sign-out
   setUnsentAudioCheck(hasUnsentAudio)

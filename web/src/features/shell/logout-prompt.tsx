@@ -57,17 +57,17 @@ async function saveNotes(signal: AbortSignal): Promise<boolean> {
 
 async function endRecordingAndLogout(): Promise<void> {
   const sessionId = recordingSessionId()
-  const isRecording = () => isRecordingEndable(recordingSession(useAppStore.getState()))
+  const isEndable = () => isRecordingEndable(recordingSession(useAppStore.getState()))
   toast.info('Sending the recording before you are logged out…', { id: TOAST_ID, untilDismissed: true })
   await endRecording(sessionId)
   // A recording that was ended earlier may still be uploading.
-  while (isRecordingLive() && !isRecording()) await sleep(200)
+  while (isRecordingLive() && !isEndable()) await sleep(200)
 
   const failure = sessionOf(sessionId)?.error
   toast.dismiss(TOAST_ID)
   if (failure && failure.code !== PROCESSING_FAILED.code)
     toast.error('The recording could not be sent, so you are still logged in.')
-  else if (!isRecording()) await saveAndLogout()
+  else if (!isEndable()) await saveAndLogout()
 }
 
 export function LogoutPrompt() {

@@ -1,12 +1,12 @@
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { provideUserConfigSources } from '@/core/user-config'
-import { readUserConfig } from '@/features/recording/engine'
+import { fetchUserConfig } from '@/features/recording/engine'
 import { allTemplatesQuery, loadMyTemplates } from '.'
 
 /** Stand-in services, with the user's configuration wired as the application wires it. */
 export function connectUserConfig(token?: string) {
   provideUserConfigSources({
-    readUserConfig,
+    readUserConfig: fetchUserConfig,
     loadMyTemplates,
     allTemplatesQuery,
     onPrintConfigUpdated: () => () => {},

@@ -45,7 +45,7 @@ export function statusOf(error: unknown): number | undefined {
   return typeof status === 'number' ? status : undefined
 }
 
-export const isRefusal = (status: number | undefined) => status === 401 || status === 403
+export const isAccessDenied = (status: number | undefined) => status === 401 || status === 403
 
 /** What the application's `onError` receives. */
 export interface ClientErrorRecord {
@@ -61,7 +61,8 @@ export function toClientErrorRecord(failure: unknown): ClientErrorRecord {
   if (failure instanceof APIError) {
     const { error, code, status, context } = failure
     const bodyMessage = isRecord(error) && typeof error['msg'] === 'string' ? error['msg'] : ''
-    const reason = failure.reason ?? (isRefusal(status) ? TIRSA_RECOVERY_REASON.SESSION_FORBIDDEN : undefined)
+    const reason =
+      failure.reason ?? (isAccessDenied(status) ? TIRSA_RECOVERY_REASON.SESSION_FORBIDDEN : undefined)
     return { message: bodyMessage || failure.message, error, code, reason, status, context }
   }
   if (failure instanceof TirsaError) {

@@ -1,7 +1,7 @@
 import {
   APIError,
   ConnectionError,
-  isRefusal,
+  isAccessDenied,
   normalizeError,
   SessionError,
   statusOf,
@@ -208,7 +208,7 @@ export class SessionRecovery {
       if (!hasEnded() && sessionConfig) this.connectAfter(OUTCOME.REFRESH_AND_RETRY, sessionConfig)
     } catch (error) {
       if (hasEnded()) return
-      if (isRefusal(statusOf(error))) this.rejectUser('Guest credentials were rejected', error)
+      if (isAccessDenied(statusOf(error))) this.rejectUser('Guest credentials were rejected', error)
       else {
         // The network may have failed for a moment only. The reconnect refreshes the tokens again
         this.unconfirmed.add(OUTCOME.REFRESH_AND_RETRY)
@@ -223,13 +223,13 @@ export class SessionRecovery {
       return this.emitRecoveryError(REASON.SESSION_NOT_FOUND, 'This chat is no longer available')
     try {
       const session = await this.parts.resources.reinitialiseSession(sessionId).catch((error: unknown) => {
-        if (hasEnded() || isRefusal(statusOf(error))) throw error
+        if (hasEnded() || isAccessDenied(statusOf(error))) throw error
         return this.session.createNewSession()
       })
       if (!hasEnded()) this.connectAfter(OUTCOME.SESSION_GONE, session)
     } catch (error) {
       if (hasEnded()) return
-      if (isRefusal(statusOf(error))) this.rejectUser(CREDENTIALS_REJECTED, error)
+      if (isAccessDenied(statusOf(error))) this.rejectUser(CREDENTIALS_REJECTED, error)
       else this.reportFailure(error, 'Failed to start a new session', 'connectionRecovery')
     }
   }

@@ -98,12 +98,12 @@ type RunNoteProps = StreamingNoteViewProps & { run: AgentRunSnapshot; documentId
 function RunNote(props: RunNoteProps) {
   const { sessionId, documentId, streamKey, run } = props
   const isFinished = run.phase === 'finished'
-  const [isOutdated, setIsOutdated] = useState(
+  const [isServerNewer, setIsServerNewer] = useState(
     () => isFinished && !isLatestContent(sessionOf(sessionId), documentId, streamMarkdown(streamKey)),
   )
-  const showsServerCopy = isFinished && (isOutdated || wasClosedFromServer(streamKey))
-  const markOutdated = useCallback(() => setIsOutdated(true), [])
-  useReloadRequest(sessionId, isFinished && !showsServerCopy ? documentId : '', markOutdated)
+  const showsServerCopy = isFinished && (isServerNewer || wasClosedFromServer(streamKey))
+  const markServerNewer = useCallback(() => setIsServerNewer(true), [])
+  useReloadRequest(sessionId, isFinished && !showsServerCopy ? documentId : '', markServerNewer)
   return showsServerCopy ? <ServerCopy {...props} /> : <LiveNote {...props} />
 }
 

@@ -3,7 +3,7 @@ import { useAppStore, type PublishState } from '@/core/store'
 import { readDocumentDetails } from './api'
 import { OUTDATED_MS } from './document-json'
 import { setWithdrawalPending, withdrawalPendingSince } from './pending-withdrawals'
-import { isPublished } from './record-document'
+import { isLatestTextPublished } from './record-document'
 
 /**
  * For a withdrawal that failed before this computer slept or was closed. True if another one has corrected and published
@@ -13,7 +13,7 @@ export async function wasPublishedAgain(sessionId: string, documentId: string): 
   const since = withdrawalPendingSince(documentId)
   if (!since || Date.now() - since < OUTDATED_MS) return false
   const data = await readDocumentDetails(documentId, 'check publish state')
-  if (!data || !isPublished(data)) return false
+  if (!data || !isLatestTextPublished(data)) return false
   if ((toEpochSeconds(data.published_at) ?? 0) * 1000 < since + OUTDATED_MS) return false
   setWithdrawalPending(sessionId, documentId, false)
   useAppStore

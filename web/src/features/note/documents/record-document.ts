@@ -35,7 +35,7 @@ export async function fetchRecordDocument(documentId: string): Promise<RecordDoc
   })
   const { data } = result
   if (!result.ok || !data) throw new ScribeRecordDocumentError(result.status_code)
-  const published = isPublished(data)
+  const published = isLatestTextPublished(data)
   const json = await editorJsonOf(data)
   if (isRecord(json)) return { tiptapJson: json, markdown: '', published }
   if (!data.presigned_url) return { tiptapJson: null, markdown: '', published }
@@ -44,7 +44,7 @@ export async function fetchRecordDocument(documentId: string): Promise<RecordDoc
   return { tiptapJson: null, markdown: decodeMarkdown(await response.text()), published }
 }
 
-export function isPublished(data: Record<string, unknown>): boolean {
+export function isLatestTextPublished(data: Record<string, unknown>): boolean {
   // A withdrawal keeps the publish time, which may come from a computer whose clock is fast
   if ((data.publish as PublishState | undefined)?.emr_webhook?.status === 'unpublished') return false
   const publishedAt = toEpochSeconds(data.published_at)

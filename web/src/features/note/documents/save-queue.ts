@@ -81,20 +81,20 @@ export const isDocumentSaving = (documentId: string) => Boolean(queues.get(docum
  * that works. A failed save does so itself, but a reload ends its retries.
  */
 export async function finishWithdrawal(sessionId: string, documentId: string): Promise<void> {
-  const isOutdated = () => {
+  const needsWithdrawal = () => {
     const known = publishStateOf(sessionId, documentId)
     if (!known) return isWithdrawalPending(documentId)
     return known.emr_webhook?.status === LOCAL_PUBLISH_STATUS.outdated
   }
   const finish = () =>
     inSaveOrder(documentId, async () => {
-      if (!isOutdated()) return true
+      if (!needsWithdrawal()) return true
       // Not needed for the first screen
       const { wasPublishedAgain } = await import('./published-again')
       return (await wasPublishedAgain(sessionId, documentId)) || unpublishNote(sessionId, documentId)
     })
   // A key of its own, since a failed save of the note may be waiting too
-  if (isOutdated() && !(await finish())) retrySaveLater(`withdrawal of ${documentId}`, finish)
+  if (needsWithdrawal() && !(await finish())) retrySaveLater(`withdrawal of ${documentId}`, finish)
 }
 
 /** For the start of the program. */

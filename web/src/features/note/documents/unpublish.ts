@@ -19,10 +19,10 @@ export function setPublishStatus(sessionId: string, documentId: string, webhook:
   const published_at = publishedAtOf(publishStateOf(sessionId, documentId)?.emr_webhook)
   const publish = { emr_webhook: { ...(published_at !== undefined && { published_at }), ...webhook } }
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish })
-  const isOutdated = webhook.status === LOCAL_PUBLISH_STATUS.outdated
+  const needsWithdrawal = webhook.status === LOCAL_PUBLISH_STATUS.outdated
   // A publish that is under way replaces the old version only when it succeeds
   if (webhook.status !== LOCAL_PUBLISH_STATUS.unconfirmed)
-    setWithdrawalPending(sessionId, documentId, isOutdated)
+    setWithdrawalPending(sessionId, documentId, needsWithdrawal)
   return publish
 }
 

@@ -48,11 +48,11 @@ export async function previewDocument(
 
 /** For a note that goes out at once. A publish checks its version itself. */
 async function layOutLatest(sessionId: string, documentId: string, options?: { compact?: boolean }) {
-  const [note, isOutdated] = await Promise.all([
+  const [note, wasChangedElsewhere] = await Promise.all([
     previewDocument(sessionId, documentId, options),
     refreshIfChangedElsewhere(sessionId, documentId),
   ])
-  if (isOutdated) throw new ChangedElsewhereError()
+  if (wasChangedElsewhere) throw new ChangedElsewhereError()
   return note
 }
 

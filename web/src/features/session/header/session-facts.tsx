@@ -57,11 +57,11 @@ export function SessionCompletion({ sessionId }: { sessionId: string }) {
   // At midnight "Today" becomes "Yesterday"
   useToday()
   const label = completionLabel(useSession(sessionId, (session) => session?.created_at ?? ''))
-  const isNotEnded = useSession(sessionId, mayRecordElsewhere)
+  const mayBeRecording = useSession(sessionId, mayRecordElsewhere)
   return (
     label && (
       <span className="text-ink-soft">
-        {!isNotEnded && <span className="@max-xl/header:sr-only">Session complete · </span>}
+        {!mayBeRecording && <span className="@max-xl/header:sr-only">Session complete · </span>}
         {label}
       </span>
     )

@@ -17,7 +17,7 @@ const microphoneSelector = <MicrophoneSelector isMicrophoneSelectorEnabled />
 export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
   useArrival(sessionId)
   const recordingId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
-  const isRecording = useSession(recordingId, isRecordingEndable)
+  const isLive = useSession(recordingId, isRecordingEndable)
   const createError = useSession(recordingId, (session) =>
     session?.error?.code === 'create_session_failed' ? session.error : null,
   )
@@ -31,10 +31,10 @@ export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
   useEffect(preloadWhenIdle, [])
   const recordingEvents = useRecordingEvents()
   useEffect(() => {
-    if (!isRecording) return undefined
+    if (!isLive) return undefined
     recordingEvents.register()
     return recordingEvents.unregister
-  }, [isRecording, recordingEvents])
+  }, [isLive, recordingEvents])
 
   const addTranscript = () => {
     setUpload({ step: 'transcript', isOpen: true })
@@ -47,7 +47,7 @@ export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
         <SessionHeader
           sessionId={shownId}
           isPastSession={Boolean(sessionId)}
-          isAnotherSessionActive={isRecording && shownId !== recordingId}
+          isAnotherSessionActive={isLive && shownId !== recordingId}
           microphoneSelector={microphoneSelector}
           onEditPreferences={() => setIsEditing(true)}
           onUploadVoice={() => setUpload({ step: 'voice', isOpen: true })}

@@ -108,7 +108,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       await views.notes.get(tabId)?.save()
       await awaitDocumentSaves(documentId)
       if (hasFailedSave(documentId)) return { ok: false, reason: 'unsaved' }
-      const [isOutdated, pdfHtml] = await Promise.all([
+      const [wasChangedElsewhere, pdfHtml] = await Promise.all([
         refreshIfChangedElsewhere(sessionId, documentId),
         printed?.buildPdfHtml(),
         refreshSessionPatient(sessionId),
@@ -119,7 +119,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       const saved = knownVersions.get(documentId)?.latest
       const current = views.notes.get(tabId)?.getJson() ?? (saved === savedBefore ? undefined : saved)
       const isChanged = current && json && comparableContent(current) !== comparableContent(json)
-      if (isOutdated || isChanged || isForAnother) return { ok: false, reason: 'changed' }
+      if (wasChangedElsewhere || isChanged || isForAnother) return { ok: false, reason: 'changed' }
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok

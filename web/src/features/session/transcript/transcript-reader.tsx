@@ -46,7 +46,7 @@ export interface TranscriptProps {
 /** The transcript of a processed session, in the language that the doctor picks. */
 export function TranscriptReader({ sessionId, errorAction }: TranscriptProps) {
   const entry = useSession(sessionId, transcriptOnDisplay)
-  const isNotEnded = useSession(sessionId, mayRecordElsewhere)
+  const mayBeRecording = useSession(sessionId, mayRecordElsewhere)
   const selected = useSession(sessionId, (session) => session?.ui.selected_transcript_lang)
   // A language that was requested has no entry until it is translated.
   const shownLanguage = selected || (entry ? transcriptLanguage(entry) : 'raw')
@@ -66,7 +66,7 @@ export function TranscriptReader({ sessionId, errorAction }: TranscriptProps) {
       const failed = describeSessionError(null)
       const [problem] = entry?.errors ?? []
       const description = problem?.message || problem?.code || failed.description
-      const unprocessed = isNotEnded ? NOT_ENDED : NOT_PROCESSED
+      const unprocessed = mayBeRecording ? NOT_ENDED : NOT_PROCESSED
       const state = errorAction ? unprocessed : { ...failed, description }
       return <ErrorStatePanel sessionId={sessionId} state={state} action={errorAction} />
     }

@@ -59,7 +59,7 @@ export const recordAppointment = (
     store().setSidebarActiveTab('my_queue')
     const hasLeft = watchQueue()
     const known = waitingSessionOf(handoff)
-    if (!isNew && (!known || known.isOutdated))
+    if (!isNew && (!known || known.needsRenewal))
       await withTimeLimit(5000, () => readLinkedSession(linkedId)).catch(() => {})
     if (hasLeft() || isRecordingEndable(recordingSession(store()))) return
     const waiting = isNew ? null : waitingSessionOf(handoff)

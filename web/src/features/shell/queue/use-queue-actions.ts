@@ -132,8 +132,8 @@ async function open(
   // Notes that are written there would get the earlier day. The partner's summary would miss the new session
   const isDueToday = startOfDay(item.full_date).getTime() === startOfDay().getTime()
   const waiting = waitingSessionOf(handoff)
-  const isOutdated = waiting?.sessionId === sessionId && waiting.isOutdated && !isCompleted
-  if (isOutdated && isDueToday && !session?.ui.context_summary_loading) void renewSession(sessionId)
+  const needsRenewal = waiting?.sessionId === sessionId && waiting.needsRenewal && !isCompleted
+  if (needsRenewal && isDueToday && !session?.ui.context_summary_loading) void renewSession(sessionId)
   openPage('/new-session')
 }
 

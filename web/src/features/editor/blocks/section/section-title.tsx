@@ -18,8 +18,8 @@ export const SectionTitle = memo(function SectionTitle({ place, title, editable 
     const element = ref.current!
     const isFocused = document.activeElement === element
     // While the doctor types, a render may still bring an earlier title
-    const isOutdated = isFocused && findViewNode(place)?.node.attrs.displayName !== title
-    if (element.textContent === title || isOutdated) return
+    const isEarlierTitle = isFocused && findViewNode(place)?.node.attrs.displayName !== title
+    if (element.textContent === title || isEarlierTitle) return
     element.textContent = title
     if (isFocused) document.getSelection()?.collapse(element, element.childNodes.length)
   }

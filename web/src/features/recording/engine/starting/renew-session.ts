@@ -20,7 +20,7 @@ import { warnIfForAnother } from '../session/patient-warning'
 import { cancelAtService } from '../interrupted/pending-cancels'
 import { scribeService } from '../scribe-service'
 import { loadSessionDetails } from '../session/session-loader'
-import { isExpired, isOutdated } from './session-to-record'
+import { isExpired, needsRenewal } from './session-to-record'
 import { isStarting, sessionsWithUpload } from './starting'
 
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
@@ -116,7 +116,7 @@ export async function renewLeftOver(today: number): Promise<void> {
 
 function isLeftOver(sessionId: string, today: number): boolean {
   const session = sessionOf(sessionId)
-  if (!isOutdated(session, today) || !isBlankSession(session)) return false
+  if (!needsRenewal(session, today) || !isBlankSession(session)) return false
   // After a restart, nobody has read the text yet
   const mayHaveContext = session?.context.some(({ content }) => content === null)
   return !mayHaveContext && !isTypingAhead() && !isStarting() && !sessionsWithUpload.has(sessionId)

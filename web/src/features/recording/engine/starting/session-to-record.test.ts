@@ -56,5 +56,5 @@ it.each<[Start, Name[], Name | `in place of ${Name}` | 'new']>([
   useAppStore.setState({ sessionV2ContentById: {} })
   for (const name of names) setSessionV2Content(name, SESSIONS[name])
   const chosen = sessionToRecord(start, Object.entries(useAppStore.getState().sessionV2ContentById))
-  expect(chosen ? (chosen.isOutdated ? 'in place of ' : '') + chosen.sessionId : 'new').toBe(expected)
+  expect(chosen ? (chosen.needsRenewal ? 'in place of ' : '') + chosen.sessionId : 'new').toBe(expected)
 })

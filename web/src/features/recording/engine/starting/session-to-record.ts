@@ -15,7 +15,7 @@ export type Start =
 export interface Choice {
   sessionId: string
   /** A new session takes its place, and what was prepared in it. */
-  isOutdated: boolean
+  needsRenewal: boolean
 }
 
 /**
@@ -30,10 +30,10 @@ export interface Choice {
 export function sessionToRecord(start: Start, sessions: [id: string, SessionContent][]): Choice | null {
   const candidates = sessions.filter(([id, session]) => {
     if (start.by === 'appointment') return waits(session) && isFor(session, start)
-    return id === start.sessionId && (start.by === 'button' || (waits(session) && !isOutdated(session)))
+    return id === start.sessionId && (start.by === 'button' || (waits(session) && !needsRenewal(session)))
   })
-  const [sessionId, session] = candidates.findLast(([, one]) => !isOutdated(one)) ?? candidates.at(-1) ?? []
-  return sessionId === undefined ? null : { sessionId, isOutdated: isOutdated(session) }
+  const [sessionId, session] = candidates.findLast(([, one]) => !needsRenewal(one)) ?? candidates.at(-1) ?? []
+  return sessionId === undefined ? null : { sessionId, needsRenewal: needsRenewal(session) }
 }
 
 /** Once a typed note is published, its patient has left, also if a word in it is being corrected. */
@@ -49,7 +49,7 @@ function isFor(
 }
 
 /** A recording would get the date of an earlier day, or be refused by the service. */
-export function isOutdated(session: SessionContent | undefined, today = startOfDay().getTime()): boolean {
+export function needsRenewal(session: SessionContent | undefined, today = startOfDay().getTime()): boolean {
   if (!wasNeverRecorded(session)) return false
   const created = parseServiceTime(session.created_at)
   return isExpired(session) || (created !== null && created.getTime() < today)

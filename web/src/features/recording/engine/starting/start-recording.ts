@@ -27,7 +27,7 @@ import { renewSession, usageElsewhere } from './renew-session'
 import { scribeService } from '../scribe-service'
 import { loadSessionDetails } from '../session/session-loader'
 import { takeOverUnsavedDefaults } from '../session/session-settings'
-import { isOutdated } from './session-to-record'
+import { needsRenewal } from './session-to-record'
 import { chooseSession, sessionsBeingDeleted, sessionsWithUpload, whileStarting } from './starting'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
@@ -91,7 +91,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
-      if (usage === 'cancelled' || chooseSession({ by: 'button', sessionId: session_id })?.isOutdated)
+      if (usage === 'cancelled' || chooseSession({ by: 'button', sessionId: session_id })?.needsRenewal)
         session_id = await renewSession(session_id, ownIds, usage === 'cancelled')
       if (!session_id) {
         // Only the new session's page shows the failure itself
@@ -112,7 +112,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
 async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
   // A session that was recorded here counts as used, but may be recorded again
-  if (!wasNeverRecorded(session) || isOutdated(session)) return null
+  if (!wasNeverRecorded(session) || needsRenewal(session)) return null
   // If this computer's clock is behind, a session from the future may be old
   const ageMs = Math.abs(Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity))
   if (ageMs < 60_000) return null

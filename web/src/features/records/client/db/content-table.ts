@@ -31,14 +31,14 @@ export const contentTable = {
   },
 
   /** Replaces the stored files of each given type, so pass all files of a type at once. Counts as a visit. */
-  upsertRecordMeta: (documentID: string, files: StoredFile[], isOutdated: () => boolean) =>
+  upsertRecordMeta: (documentID: string, files: StoredFile[], wasChangedMeanwhile: () => boolean) =>
     inTransaction(['records', 'record_meta'], async (transaction) => {
       const store = transaction.objectStore('record_meta')
       const [row, stored] = await Promise.all([
         transaction.objectStore('records').get(documentID),
         store.get(documentID),
       ])
-      if (files.length === 0 || isOutdated() || isOnlyCopy(row)) return
+      if (files.length === 0 || wasChangedMeanwhile() || isOnlyCopy(row)) return
       const kept = stored?.files.filter((old) => !files.some((file) => file.fileType === old.fileType)) ?? []
       await store.put({ documentID, files: [...kept, ...files], lastVisit: nowInSeconds() })
     }),

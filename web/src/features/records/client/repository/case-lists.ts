@@ -53,9 +53,9 @@ async function syncOidCases(repo: RecordsRepository, db: RecordsDb, bid: string,
   const cases = await fetchCasesFromNetwork(repo, oid, watermark || undefined)
   await db.upsertCases(cases, ({ id, status, updated_at, item }, cached) => {
     if (status === 'D') return cached ? 'delete' : null
-    const isOutdated = changed('case', id)
-    if (changed('workspace', bid) || (isOutdated && !cached)) return null
-    const edited = cached?.isEdited || isOutdated ? cached : undefined
+    const wasChangedMeanwhile = changed('case', id)
+    if (changed('workspace', bid) || (wasChangedMeanwhile && !cached)) return null
+    const edited = cached?.isEdited || wasChangedMeanwhile ? cached : undefined
     return {
       caseID: id,
       bid,

@@ -172,7 +172,7 @@ async function syncOidDocuments(
         bid,
         oid,
         isFromPartialList,
-        isOutdated: changed('record', item.document_id),
+        wasChangedMeanwhile: changed('record', item.document_id),
       })
     })
     const documentIds = writes.filter((write) => write.isContentStale).map(({ row }) => row.documentID)

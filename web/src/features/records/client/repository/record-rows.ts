@@ -45,18 +45,18 @@ interface MergeContext {
   oid: string
   isFromPartialList: boolean
   /** An edit or deletion was confirmed after the list was requested. */
-  isOutdated: boolean
+  wasChangedMeanwhile: boolean
 }
 
 /** The service's values replace the row's, except what was changed locally. */
 export function mergeRecord(
   item: MedicalRecord,
   cached: LocalRecord | undefined,
-  { bid, oid, isFromPartialList, isOutdated }: MergeContext,
+  { bid, oid, isFromPartialList, wasChangedMeanwhile }: MergeContext,
 ): RecordWrite | null {
-  if (isOutdated && !cached) return null
+  if (wasChangedMeanwhile && !cached) return null
   const { metadata, file_type } = item
-  const edited = cached?.isEdited || isOutdated ? cached : undefined
+  const edited = cached?.isEdited || wasChangedMeanwhile ? cached : undefined
   const isContentStale =
     cached?.updatedAt !== undefined &&
     cached.syncState === 'upload_success' &&

@@ -4,7 +4,7 @@ import { toUserConfig, type UserConfig } from '@/core/user-config'
 import { getSDK } from './sdk-provider'
 
 /** Fetches the user's configuration and stores the doctor's identity. Null if it can't be read. */
-export async function readUserConfig(): Promise<UserConfig | null> {
+export async function fetchUserConfig(): Promise<UserConfig | null> {
   const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
   if (!response.ok) return null
   const config = toUserConfig(response.data)
