@@ -33,10 +33,7 @@ const withoutRemark = (interval: string) => interval.replace(/,.*/s, '')
 /** Of a pregnancy, such as for a scan at "28 weeks". */
 const GESTATION = /^\d\d ?w/i
 
-/**
- * The day of a test. Until it has come, "In 3 months" counts from the earlier visit: with each monthly copy, the test would
- * be put off again.
- */
+/** The day of a test. Until it has come, "In 3 months" counts from the earlier visit, or each copy would put it off. */
 function dueText(value: unknown, countedOn: string): string {
   const text = fieldText(value)
   const day = dayOf(text)

@@ -19,7 +19,7 @@ import type { ActionStatus } from './footer-config'
 export interface EndVisitState {
   onEndVisit: () => void
   isConfirmOpen: boolean
-  /** If the appointment is somebody else's, such as a relative's or a wrong card's. */
+  /** Whose appointment it is, if not the session's patient's. */
   bookedFor: string | undefined
   /** If the front desk has moved the appointment since, such as "with another doctor", where the patient still waits. */
   movedTo: string

@@ -74,8 +74,7 @@ export function useReadOnReturn(sessionId: string): void {
 
 /** False when there is no such session. */
 async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
-  // An auto-start that could not run is dropped when its page unmounts, but the page may be left before its code has
-  // loaded.
+  // The page drops an auto-start that could not run, but may be left before its code has loaded
   if (window.location.pathname !== '/new-session') useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
   if (current !== sessionId && wasNeverCreated(sessionOf(current))) {

@@ -209,7 +209,7 @@ const latestRuns = new Map<string, Run>()
 
 /**
  * Runs one action at a time for a session, under the id that the server knows it by. Of those that wait only the latest
- * runs, so that after a wrong click the doctor's last choice holds. True if it succeeded and still holds. Never throws.
+ * runs. True if it succeeded and still holds. Never throws.
  */
 async function runAction(
   sessionId: string,

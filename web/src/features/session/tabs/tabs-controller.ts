@@ -59,9 +59,7 @@ export function createTabsController(sessionId: string) {
   const app = useAppStore.getState
   const notes = () => sessionOf(sessionId)?.documents ?? []
   const noteOf = (id: string | undefined) => notes().find(({ document_id }) => document_id === id)
-  /**
-   * The last note. Of several with its name, the one that was open last, or that is published, or that was generated.
-   */
+  /** The last note. Of several with its name, the one that was open last, that is published, or that was generated. */
   function noteToOpen() {
     const last = notes().at(-1)
     const alike = notes().filter(({ document_name }) => document_name === last?.document_name)

@@ -5,10 +5,7 @@ import { refreshIfChangedElsewhere } from '@/features/note/documents'
 
 const CHECK_EVERY_MS = 60_000
 
-/**
- * Shows what another computer has written in the note, also while nobody is at this one: the next save here would
- * replace it.
- */
+/** Shows at once what another computer has written in the note: the next save here would replace it. */
 export function useNewestNote(sessionId: string, tabId: string, documentId: string): void {
   useEffect(() => {
     if (!documentId) return undefined

@@ -56,10 +56,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
   }
 }
 
-/**
- * Makes room for the next patient while a session's notes are awaited. The session stays as it is: its notes still
- * come.
- */
+/** Makes room for the next patient while a session's notes are awaited, which still come. */
 export function stopProcessing(sessionId: string, onDone: () => void): void {
   telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })
   leaveSession(sessionId)

@@ -18,10 +18,7 @@ export function provideContextWriter(writer: ContextWriter): void {
 /** Whether the partner's agent booked the appointment. */
 export const isPartnerAgentSource = (source?: string | null) => source?.toLowerCase() === PARTNER_SOURCE
 
-/**
- * Writes the partner's summary above the existing context. True once the context contains it. After a failed request, the
- * context would look as if the patient had told the agent nothing.
- */
+/** Writes the partner's summary above the existing context. True once the context contains it. */
 export async function seedPartnerContext(sessionId: string, conversationId: string): Promise<boolean> {
   const showLoading = (context_summary_loading: boolean) =>
     useAppStore.getState().setSessionV2Ui(sessionId, { context_summary_loading })

@@ -11,7 +11,7 @@ const RETRY_DELAYS_MS = [2000, 10_000, 60_000]
 
 /**
  * Stores the session's chat with the assistant at the service, so that reopening the session resumes it. It retries,
- * since nobody would notice a failure before the chat is gone at the next start, or the last patient's is back.
+ * since nobody would notice a failure.
  */
 export const saveConversation = (sessionId: string, conversationId: string) =>
   keepWhileSaving(sessionId, 'conversation_id', async () => {

@@ -2,7 +2,7 @@ import { parseJson } from '@common/parse-json.ts'
 import { getStorage, type AudioInput } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
-/** The store lasts only until the program is closed, but the doctor's microphone is on the desk every day. */
+/** Kept on this computer, since the store lasts only until the program is closed. */
 const CHOSEN_KEY = 'nalvoscribe.microphone'
 
 export function chooseMicrophone(microphone: AudioInput): void {

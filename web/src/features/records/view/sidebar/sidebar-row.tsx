@@ -1,7 +1,7 @@
 import { Folder } from 'lucide-react'
 import { memo, type KeyboardEvent, type ReactNode } from 'react'
 import { counted } from '@common/counted.ts'
-import { Badge, cn } from '@/core/ui'
+import { Badge, cn, SearchHighlight } from '@/core/ui'
 import { DateTile, formatRecordDate, retryFailedLoads, TruncatedText, Typography } from '../../kit'
 import { joinWithDots, smartRecordLabel, SmartStar, SourceChip } from '../labels'
 import type { SidebarRow } from './rows'
@@ -102,7 +102,7 @@ function RowButton({
       <span className="flex min-w-0 flex-1 flex-col items-start">
         <span className="flex w-full items-center gap-1.5">
           <TruncatedText text={title} className="font-medium">
-            <SearchHighlight text={title} query={highlight} />
+            <SearchHighlight text={title} query={highlight} className="rounded-xs bg-warning-line text-ink" />
           </TruncatedText>
           {mark}
           {isLatest && (
@@ -125,17 +125,4 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   if (!next) return
   event.preventDefault()
   next.focus()
-}
-
-function SearchHighlight({ text, query }: { text: string; query: string }) {
-  const start = query ? text.toLowerCase().indexOf(query.toLowerCase()) : -1
-  if (start < 0) return text
-  const end = start + query.length
-  return (
-    <>
-      {text.slice(0, start)}
-      <mark className="rounded-xs bg-warning-line text-ink">{text.slice(start, end)}</mark>
-      {text.slice(end)}
-    </>
-  )
 }

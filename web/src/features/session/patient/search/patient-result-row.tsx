@@ -1,7 +1,7 @@
 import { useEffect, type ComponentProps } from 'react'
 import { showCurrentRow } from '@/core/input'
 import type { SessionPatient } from '@/core/store'
-import { Avatar, Hint, Skeleton, Spinner } from '@/core/ui'
+import { Avatar, Hint, SearchHighlight, Skeleton, Spinner } from '@/core/ui'
 import { genderLetter, nameInitials } from '@/features/patient'
 import { formatPhone } from '@/features/patient/phone'
 import { optionId } from './patient-search-box'
@@ -55,7 +55,11 @@ export function PatientResultRow({ patient, isLinking, query, onSelect, ...optio
         <Avatar>{nameInitials(username)}</Avatar>
         <span className="min-w-0 flex-1">
           <span className="block truncate">
-            <Highlighted text={username} query={query} />
+            <SearchHighlight
+              text={username}
+              query={query}
+              className="bg-transparent font-semibold text-foreground-primary-default"
+            />
           </span>
           <span className="block truncate text-xs text-ink-soft">{meta.filter(Boolean).join(' · ')}</span>
         </span>
@@ -67,21 +71,6 @@ export function PatientResultRow({ patient, isLinking, query, onSelect, ...optio
         )}
       </ResultOption>
     </Hint>
-  )
-}
-
-function Highlighted({ text, query }: { text: string; query: string }) {
-  const start = query ? text.toLowerCase().indexOf(query.toLowerCase()) : -1
-  if (start < 0) return text
-  const end = start + query.length
-  return (
-    <>
-      {text.slice(0, start)}
-      <mark className="bg-transparent font-semibold text-foreground-primary-default">
-        {text.slice(start, end)}
-      </mark>
-      {text.slice(end)}
-    </>
   )
 }
 

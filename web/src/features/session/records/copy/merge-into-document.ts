@@ -33,10 +33,7 @@ async function saveUnsavedText(sessionId: string, documentId: string): Promise<b
   return !failed || documentSaveQueue(failed)
 }
 
-/**
- * Null if it can't be read. The markdown is made from the blocks, since its own copies may be older or newer than they
- * are.
- */
+/** Null if it can't be read. The markdown is made from the blocks, since its copies may be older or newer. */
 async function readStored(sessionId: string, documentId: string) {
   const content = await loadDocument(sessionId, documentId)
   if (content.status === 'error') return null

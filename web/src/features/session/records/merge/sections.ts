@@ -79,10 +79,7 @@ function takesCategoriesOf(section: JSONContent, incoming: JSONContent): boolean
   return !scope || lists.every(({ attrs }) => scope.categories.includes(cellText(attrs?.categoryKey)))
 }
 
-/**
- * Gives the incoming table's own columns the target's keys of the same headings. A key stays when the doctor renames its
- * column: after "Right eye" was corrected to "Left eye", its values would go to the right one.
- */
+/** Gives the incoming table's own columns the target's keys of the same headings: a renamed column keeps its key. */
 function withColumnKeysOf(target: JSONContent, incoming: JSONContent): JSONContent {
   const own = listOrEmpty(target.attrs?.columns).map(recordOrEmpty)
   const columns = listOrEmpty(incoming.attrs?.columns).map(recordOrEmpty)
