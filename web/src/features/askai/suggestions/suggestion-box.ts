@@ -6,7 +6,7 @@ let typedOn: EventTarget | undefined
 /**
  * Event props for the box around buttons that accept or dismiss a suggestion. The mouse leaves the caret where it is.
  *
- * Tab leads here from the fields of a table. Whoever types on presses nothing with the space after the first word.
+ * Tab leads here from the fields of a table. A space or Enter that follows a letter is typing, and presses nothing.
  */
 export const suggestionBox = {
   onMouseDown(event: MouseEvent) {

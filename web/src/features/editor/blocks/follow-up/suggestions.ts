@@ -75,7 +75,7 @@ export const followUpSuggestions = Extension.create({
         props: {
           handleKeyDown: (view, event) => handleListKey(view, event, followUpKey, accept),
           handleTextInput: (view, _from, _to, text) => handleTextInput(view, text),
-          handleDOMEvents: { ...focusHandlers(followUpKey, true), compositionstart: moveBeforeComposition },
+          handleDOMEvents: { ...focusHandlers(followUpKey), compositionstart: moveBeforeComposition },
         },
       }),
     ]

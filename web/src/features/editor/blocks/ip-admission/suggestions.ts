@@ -122,7 +122,7 @@ export const ipProcedureSuggestions = Extension.create({
         props: {
           handleKeyDown: (view, event) => handleListKey(view, event, ipProcedureKey, accept, isEnabled),
           handleClick,
-          handleDOMEvents: focusHandlers(ipProcedureKey, true),
+          handleDOMEvents: focusHandlers(ipProcedureKey),
         },
         view: procedureSearchView,
       }),

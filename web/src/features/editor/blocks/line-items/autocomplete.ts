@@ -217,7 +217,7 @@ export const lineItemFields = Extension.create({
               if (view.dom.contains(relatedTarget as Element | null))
                 afterPress(view, () => view.hasFocus() || keepNextEntry(editor))
               else keepNextEntry(editor)
-              focusHandlers(lineItemKey, false).blur(view)
+              focusHandlers(lineItemKey).blur(view)
             },
           },
         },

@@ -154,7 +154,7 @@ export function keepUnlabeledText(
   const { schema } = tr.doc.type
   const text = attrNode.firstChild!.textContent.trim()
   const read = (typed: string) => detailOf(typed, category.subLabels)
-  // Where entries are named by what could be a detail, such as "Father", the next such word is an entry, too
+  // Below entries whose names could be details, such as "Father", a word of that kind is the next entry
   const names = tr.doc.resolve(itemPos).parent.children.map((item) => item.firstChild!.textContent)
   const comesFirst = !isAnswer(text) && names.some((name) => read(name) && !isAnswer(name))
   const detail = comesFirst ? undefined : read(text)

@@ -159,15 +159,12 @@ export const searchOnClick =
     return true
   }
 
-/** Hides the list when the editor loses the focus. With `showOnFocus`, brings it back with the focus. */
-export function focusHandlers<State extends FieldState<unknown>>(
-  key: PluginKey<State>,
-  showOnFocus: boolean,
-) {
+/** Hides the list when the editor loses the focus, and brings it back with the focus. */
+export function focusHandlers<State extends FieldState<unknown>>(key: PluginKey<State>) {
   const send = (type: 'hide' | 'show') => (view: EditorView) => {
     if (key.getState(view.state)?.fieldPos !== undefined) sendRequest(view, key, { type })
   }
-  return { blur: send('hide'), ...(showOnFocus && { focus: send('show') }) }
+  return { blur: send('hide'), focus: send('show') }
 }
 
 export const isPlainKey = (event: KeyboardEvent) =>

@@ -105,7 +105,7 @@ function AddRowButton({ editable, onAddRow }: { editable: boolean; onAddRow: () 
       disabled={!editable}
       {...pressHandlers(onAddRow)}
       onKeyDown={(event) => {
-        // Tab in the last cell leads here, and the doctor types the next medicine
+        // Tab in the last cell leads here, and a letter starts the next row
         if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) onAddRow()
       }}
     >
