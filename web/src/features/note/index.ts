@@ -2,7 +2,7 @@ export { decodeMarkdown, markdownToCopy } from './documents/document-markdown'
 export { effectiveOutputTemplates } from './output-templates'
 export { fetchDocumentMarkdown, loadDocumentContent } from './documents/read-document'
 export { fetchDocument, saveDocumentJson } from './documents/document-json'
-export { awaitDocumentSaves, documentSaveQueue } from './documents/save-queue'
+export { awaitDocumentSaves, documentSaveQueue } from './documents/saving/save-queue'
 export { describeRunError, isTranscriptNotReadyError } from './generation/run-errors'
 export {
   activeStreamKeyForDocument,
@@ -54,6 +54,6 @@ export {
   registerOpenEditor,
   type EditorHandle,
 } from './workspace/open-editor-registry'
-export { setWithdrawalPending, withPendingWithdrawals } from './documents/pending-withdrawals'
-export { finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'
-export { discardUnsavedNotes } from './documents/unsaved-requests'
+export { setWithdrawalPending, withPendingWithdrawals } from './documents/withdrawal/pending-withdrawals'
+export { finishAllSaves, finishPendingWithdrawals } from './documents/saving/save-queue'
+export { discardUnsavedNotes } from './documents/saving/unsaved-requests'

@@ -2,7 +2,7 @@ import { isRecord } from '@common/is-record.ts'
 import { useAppStore } from '@/core/store'
 import { loadSessionDetails } from '@/features/recording/engine'
 import { confirmVersion, fetchDocument, knownVersions } from './document-json'
-import { unsavedRequestOf } from './unsaved-requests'
+import { unsavedRequestOf } from './saving/unsaved-requests'
 
 export class ChangedElsewhereError extends Error {
   override name = 'ChangedElsewhereError'

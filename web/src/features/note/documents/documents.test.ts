@@ -12,7 +12,7 @@ import {
   renameNoteDocument,
 } from '.'
 import { serveNote, textDocument } from './documents.testing'
-import { unpublishNote } from './unpublish'
+import { unpublishNote } from './withdrawal/unpublish'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
 

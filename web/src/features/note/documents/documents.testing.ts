@@ -5,7 +5,7 @@ import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import { aguiRunRegistry, cancelAgentRun } from '../generation/run-registry'
 import { decodeMarkdown, encodeMarkdown } from './document-markdown'
-import { discardUnsavedContent } from './unsaved-requests'
+import { discardUnsavedContent } from './saving/unsaved-requests'
 
 interface StoredNote {
   json?: unknown

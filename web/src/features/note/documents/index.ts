@@ -22,9 +22,9 @@ export {
   inSaveOrder,
   isDocumentSaving,
   saveMarkdownThenJson,
-} from './save-queue'
-export { retrySaveLater } from './save-retries'
-export { publishedAtOf, withdrawPublished } from './unpublish'
+} from './saving/save-queue'
+export { retrySaveLater } from './saving/save-retries'
+export { publishedAtOf, withdrawPublished } from './withdrawal/unpublish'
 export {
   discardUnsavedContent,
   hasFailedSave,
@@ -32,4 +32,4 @@ export {
   saveOutcomeChanged,
   unsavedRequestOf,
   type DocumentSaveRequest,
-} from './unsaved-requests'
+} from './saving/unsaved-requests'

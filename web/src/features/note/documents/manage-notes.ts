@@ -2,8 +2,8 @@ import { sessionOf, useAppStore } from '@/core/store'
 import { deletedDocuments, scribeService } from '@/features/recording/engine'
 import { send } from './api'
 import { sessionDocumentOf } from './document-record'
-import { retryFailedSave } from './save-queue'
-import { discardUnsavedContent } from './unsaved-requests'
+import { retryFailedSave } from './saving/save-queue'
+import { discardUnsavedContent } from './saving/unsaved-requests'
 
 /** Removes the note at once. If the server refuses, it comes back at the end of the list. */
 export async function deleteNoteDocument(sessionId: string, documentId: string): Promise<boolean> {

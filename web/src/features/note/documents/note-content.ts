@@ -4,8 +4,8 @@ import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { confirmVersion, fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
-import { finishWithdrawal } from './save-queue'
-import { unsavedRequestOf } from './unsaved-requests'
+import { finishWithdrawal } from './saving/save-queue'
+import { unsavedRequestOf } from './saving/unsaved-requests'
 
 export type NoteContent =
   | { status: 'ready'; source: 'json'; initialJSON: JSONContent }

@@ -3,7 +3,7 @@ import { getPlatform } from '@/core/platform'
 import { setTransport } from '@/core/request'
 import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
-import { finishWithdrawal } from '../documents/save-queue'
+import { finishWithdrawal } from '../documents/saving/save-queue'
 import type { NoteSection } from '../sections'
 import { publishNote } from './publish-note'
 

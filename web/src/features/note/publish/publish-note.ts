@@ -3,8 +3,8 @@
 import { getPlatform } from '@/core/platform'
 import { LOCAL_PUBLISH_STATUS, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { finishWithdrawal, inSaveOrder } from '../documents/save-queue'
-import { publishStateOf, setPublishStatus } from '../documents/unpublish'
+import { finishWithdrawal, inSaveOrder } from '../documents/saving/save-queue'
+import { publishStateOf, setPublishStatus } from '../documents/withdrawal/unpublish'
 import type { NoteSection } from '../sections'
 import { vaultTypeOf } from './document-types'
 import {

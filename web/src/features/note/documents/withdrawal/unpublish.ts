@@ -1,8 +1,8 @@
 import { withAuthRetry } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf, useAppStore, type PublishState } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
-import { readDocumentDetails } from './api'
-import { sessionDocumentOf } from './document-record'
+import { readDocumentDetails } from '../api'
+import { sessionDocumentOf } from '../document-record'
 import { setWithdrawalPending } from './pending-withdrawals'
 
 type Webhook = NonNullable<PublishState['emr_webhook']>

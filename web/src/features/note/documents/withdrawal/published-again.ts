@@ -1,9 +1,9 @@
 import { toEpochSeconds } from '@common/service-time.ts'
 import { useAppStore, type PublishState } from '@/core/store'
-import { readDocumentDetails } from './api'
-import { OUTDATED_MS } from './document-json'
+import { readDocumentDetails } from '../api'
+import { OUTDATED_MS } from '../document-json'
 import { setWithdrawalPending, withdrawalPendingSince } from './pending-withdrawals'
-import { isLatestTextPublished } from './record-document'
+import { isLatestTextPublished } from '../record-document'
 
 /**
  * For a withdrawal that failed before this computer slept or was closed. True if another one has corrected and published

@@ -3,12 +3,12 @@ import { SerialQueue } from '@common/serial-queue.ts'
 import { keepPageDuring } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
 import { deletedDocuments, setLastSavedAt } from '@/features/recording/engine'
-import { knownVersions, OUTDATED_MS, saveDocumentJson } from './document-json'
-import { saveDocumentMarkdown } from './document-markdown'
-import { sessionDocumentOf } from './document-record'
-import { isWithdrawalPending, pendingWithdrawals } from './pending-withdrawals'
+import { knownVersions, OUTDATED_MS, saveDocumentJson } from '../document-json'
+import { saveDocumentMarkdown } from '../document-markdown'
+import { sessionDocumentOf } from '../document-record'
+import { isWithdrawalPending, pendingWithdrawals } from '../withdrawal/pending-withdrawals'
 import { retrySaveLater } from './save-retries'
-import { publishStateOf, unpublishNote, withdrawPublished } from './unpublish'
+import { publishStateOf, unpublishNote, withdrawPublished } from '../withdrawal/unpublish'
 import {
   failedDocuments,
   saveOutcomeChanged,
@@ -90,7 +90,7 @@ export async function finishWithdrawal(sessionId: string, documentId: string): P
     inSaveOrder(documentId, async () => {
       if (!needsWithdrawal()) return true
       // Not needed for the first screen
-      const { wasPublishedAgain } = await import('./published-again')
+      const { wasPublishedAgain } = await import('../withdrawal/published-again')
       return (await wasPublishedAgain(sessionId, documentId)) || unpublishNote(sessionId, documentId)
     })
   // A key of its own, since a failed save of the note may be waiting too
