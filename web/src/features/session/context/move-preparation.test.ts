@@ -1,8 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
-import { connectStandIns } from '@/core/stand-ins.testing'
+import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
-import { toast } from '@/core/ui'
 import { configureSDK, createSession, scribeService, startRecording } from '@/features/recording/engine'
 import { unlinkPatient } from '../patient/patient-actions'
 import { movePreparation } from './move-preparation'
@@ -45,13 +44,8 @@ it("takes a patient's history along only for the same patient", async () => {
   await move(ravi)
   expect(add).toHaveBeenCalledTimes(2)
 
-  // The message stays on the next patient's page, and "Sessions" can't be opened during a recording from the queue
-  const warning = vi.spyOn(toast, 'warning')
+  const toasts = watchToasts()
   add.mockResolvedValue({ ok: false, status_code: 503 })
-  useAppStore.getState().setQueueRecordingAppointmentId('appointment')
   await move(ravi)
-  expect(warning.mock.lastCall).toEqual([
-    expect.stringContaining('Ravi'),
-    expect.objectContaining({ description: expect.stringContaining('once you have ended') as string }),
-  ])
+  expect(toasts).toEqual([expect.stringMatching(/^Ravi.*could not be moved/)])
 })

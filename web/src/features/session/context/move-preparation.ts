@@ -1,5 +1,5 @@
+import { tellDoctor } from '@/core/messages'
 import { hasBeenPublished, sessionOf, useAppStore } from '@/core/store'
-import { toast } from '@/core/ui'
 import { awaitDocumentSaves, readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
 import { copyNoteIntoSession } from '../add-note/copy-note'
@@ -7,12 +7,6 @@ import { moveToOwnAppointment } from '../patient/own-appointment'
 import { copyContextLinks } from './context-links'
 import { inContextOrder } from './context-order'
 import { prependToContext } from './prepend-to-context'
-
-/** Where to find another session. The sidebar keeps to the queue while one of its patients is recorded. */
-function underSessions(): string {
-  const isLocked = useAppStore.getState().queueRecordingAppointmentId !== null
-  return `under "Sessions"${isLocked ? ' once you have ended this recording' : ''}`
-}
 
 /** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
@@ -39,15 +33,14 @@ export async function movePreparation(from: string, to: string): Promise<void> {
     moved.push((await copyNoteIntoSession(to, from, note)) !== null)
   }
   if (moved.includes(false))
-    // It names the patient, since another one's page may be open by then
-    toast.warning(
-      `Some of what you had prepared for ${patient?.username || 'a patient'} could not be moved.`,
-      {
-        id: `not-moved-${from}`,
-        description: `You find it on the day on which you prepared it, ${underSessions()}.`,
-        untilDismissed: true,
-      },
-    )
+    tellDoctor({
+      id: `not-moved-${from}`,
+      sessionId: to,
+      kind: 'warning',
+      needsDoctor: true,
+      text: 'Some of what you had prepared could not be moved.',
+      details: 'You find it under "Sessions", on the day on which you prepared it.',
+    })
   // Notes may be all that there is of a visit that was not recorded
   else if (isKnown && notes.length === 0) await removeRenewed(from)
 }
