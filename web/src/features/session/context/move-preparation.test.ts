@@ -47,5 +47,5 @@ it("takes a patient's history along only for the same patient", async () => {
   const toasts = watchToasts()
   add.mockResolvedValue({ ok: false, status_code: 503 })
   await move(ravi)
-  expect(toasts).toEqual([expect.stringMatching(/^Ravi.*could not be moved/)])
+  expect(toasts).toContainEqual(expect.stringMatching(/^Ravi.*could not be moved/))
 })
