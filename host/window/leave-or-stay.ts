@@ -3,6 +3,10 @@ import { sleep } from '../../common/sleep.ts'
 import { withTimeLimit } from '../../common/time-limit.ts'
 import { bringForward } from './bring-forward.ts'
 
+/** The second button of each question. */
+const STAY = 1
+const question = { type: 'warning', defaultId: STAY, cancelId: STAY, noLink: true } as const
+
 /**
  * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
  * page first gets time to save.
@@ -17,21 +21,16 @@ export function askBeforeLeaving(
 }
 
 function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
-  const buttons = ['Leave', 'Stay']
-  const stay = buttons.indexOf('Stay')
   bringForward(window)
   const choice = dialog.showMessageBoxSync(window, {
-    type: 'warning',
+    ...question,
     message: recording ? 'A recording is still running' : 'Not everything is saved or sent yet',
     detail: recording
       ? 'If you leave now, the recording is discarded, with all that was typed in its session. Stay to end it first and get its notes.'
       : 'If you leave now, what is missing may be lost.',
-    buttons,
-    defaultId: stay,
-    cancelId: stay,
-    noLink: true,
+    buttons: ['Leave', 'Stay'],
   })
-  return choice !== stay
+  return choice !== STAY
 }
 
 const saveChecks = 8
@@ -51,17 +50,12 @@ export async function saveEdits(window: BrowserWindow | null): Promise<boolean> 
     if (await isSaved()) return true
     await sleep(saveCheckMs)
   }
-  const buttons = ['Restart anyway', 'Not now']
-  const stay = buttons.indexOf('Not now')
   bringForward(window)
   const { response } = await dialog.showMessageBox(window, {
-    type: 'warning',
+    ...question,
     message: 'Your latest changes could not be saved',
     detail: 'If you restart now to install the update, they may be lost.',
-    buttons,
-    defaultId: stay,
-    cancelId: stay,
-    noLink: true,
+    buttons: ['Restart anyway', 'Not now'],
   })
-  return response !== stay
+  return response !== STAY
 }

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '@/core/store'
 import { cn } from './cn'
-import { NumberedList } from './numbered-list'
+import { MessageBody } from './message-body'
 
 const icons = { warning: <TriangleAlert />, error: <CircleAlert /> }
 
@@ -24,7 +24,6 @@ export function AlertBanner({
   listItems,
   ActionComponent,
 }: AlertBannerProps) {
-  const icon = Icon ?? (type && icons[type])
   return (
     <div
       role="alert"
@@ -36,17 +35,13 @@ export function AlertBanner({
           : 'border-danger-line bg-danger-soft text-danger-strong',
       )}
     >
-      {icon && (
-        <span aria-hidden className="mt-0.5 shrink-0 [&_svg]:size-4">
-          {icon}
-        </span>
-      )}
-      <div className="min-w-0 flex-1">
-        <p className="font-medium">{message}</p>
-        {listHeader && <p>{listHeader}</p>}
-        <NumberedList items={listItems} />
-        {ActionComponent && <div className="mt-2">{ActionComponent}</div>}
-      </div>
+      <MessageBody
+        icon={Icon ?? (type && icons[type])}
+        title={message}
+        description={listHeader}
+        listItems={listItems}
+        action={ActionComponent}
+      />
     </div>
   )
 }

@@ -1,10 +1,10 @@
 import { Command } from 'cmdk'
-import { Check, ChevronDown, X } from 'lucide-react'
+import { ChevronDown, X } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from './cn'
+import { CommandOption } from './command-option'
 import { CommandSearch } from './command-search'
 import { controlLook } from './control'
-import { menuItem } from './overlay'
 import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover'
 
 interface MultiSelectOption {
@@ -112,18 +112,15 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
             hidden={found.length === 0}
           >
             {found.map((option) => (
-              <Command.Item
+              <CommandOption
                 key={option.id}
                 value={option.id}
+                isSelected={isSelected(option)}
                 disabled={isFull && !isSelected(option)}
                 onSelect={() => toggle(option)}
-                className={cn(menuItem, 'pr-8 aria-selected:bg-ink/10')}
               >
                 {option.name}
-                {isSelected(option) && (
-                  <Check aria-label="Selected" className="absolute right-2 text-primary" />
-                )}
-              </Command.Item>
+              </CommandOption>
             ))}
           </Command.List>
         </Command>

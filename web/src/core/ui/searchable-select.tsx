@@ -1,10 +1,10 @@
 import { Command } from 'cmdk'
-import { Check, ChevronDown } from 'lucide-react'
+import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from './cn'
+import { CommandOption } from './command-option'
 import { CommandSearch } from './command-search'
 import { controlLook } from './control'
-import { menuItem } from './overlay'
 import { Popover, PopoverContent, PopoverTrigger } from './popover'
 
 interface SearchableSelectProps {
@@ -68,17 +68,14 @@ export function SearchableSelect({
             hidden={found.length === 0}
           >
             {found.map((option) => (
-              <Command.Item
+              <CommandOption
                 key={option.id}
                 value={option.id}
+                isSelected={option === chosen}
                 onSelect={() => choose(option.id)}
-                className={cn(menuItem, 'pr-8 aria-selected:bg-ink/10')}
               >
                 {option.name}
-                {option === chosen && (
-                  <Check aria-label="Selected" className="absolute right-2 text-primary" />
-                )}
-              </Command.Item>
+              </CommandOption>
             ))}
           </Command.List>
         </Command>

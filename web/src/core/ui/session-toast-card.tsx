@@ -1,8 +1,9 @@
 import { X } from 'lucide-react'
-import { useEffect, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
-import { NumberedList } from './numbered-list'
+import { MessageBody } from './message-body'
+import { useTimeout } from './use-timeout'
 
 const TOAST_CARD_VARIANTS = {
   default: 'bg-raised text-ink',
@@ -18,7 +19,6 @@ interface SessionToastCardProps {
   description?: ReactNode
   listItems?: readonly string[]
   actionComponent?: ReactNode
-  /** Must keep its identity: a new function restarts the timer. */
   onClose?: () => void
   /** 0 keeps the card until it is closed by hand. */
   autoCloseMs?: number
@@ -36,12 +36,7 @@ export function SessionToastCard({
   autoCloseMs = 2000,
   className,
 }: SessionToastCardProps) {
-  useEffect(() => {
-    if (!autoCloseMs || !onClose) return undefined
-    const timer = setTimeout(onClose, autoCloseMs)
-    return () => clearTimeout(timer)
-  }, [autoCloseMs, onClose])
-
+  useTimeout(autoCloseMs > 0, autoCloseMs, () => onClose?.())
   return (
     <div
       role={variant === 'destructive' ? 'alert' : 'status'}
@@ -52,17 +47,13 @@ export function SessionToastCard({
         className,
       )}
     >
-      {icon && (
-        <span aria-hidden className="mt-0.5 shrink-0 [&_svg]:size-4">
-          {icon}
-        </span>
-      )}
-      <div className="min-w-0 flex-1">
-        {title && <p className="font-medium">{title}</p>}
-        {description && <p>{description}</p>}
-        <NumberedList items={listItems} />
-        {actionComponent && <div className="mt-2">{actionComponent}</div>}
-      </div>
+      <MessageBody
+        icon={icon}
+        title={title}
+        description={description}
+        listItems={listItems}
+        action={actionComponent}
+      />
       {onClose && (
         <Button variant="quiet" size="icon-sm" aria-label="Dismiss" className="-my-1 -mr-1" onClick={onClose}>
           <X />

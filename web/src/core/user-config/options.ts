@@ -5,10 +5,7 @@ import type { DescribedOption, NamedOption, TemplateOption } from '@/core/store'
 const named = (names: Record<string, string>): readonly NamedOption[] =>
   Object.entries(names).map(([id, name]) => ({ id, name }))
 
-/** Languages of a consultation. The first two are the defaults inside and outside India. */
-export const INPUT_LANGUAGES = named({
-  'en-IN': 'English (India)',
-  'en-US': 'English (United States)',
+const INDIAN_LANGUAGES = {
   hi: 'Hindi',
   gu: 'Gujarati',
   kn: 'Kannada',
@@ -18,6 +15,13 @@ export const INPUT_LANGUAGES = named({
   bn: 'Bengali',
   mr: 'Marathi',
   pa: 'Punjabi',
+}
+
+/** Languages of a consultation. The first two are the defaults inside and outside India. */
+export const INPUT_LANGUAGES = named({
+  'en-IN': 'English (India)',
+  'en-US': 'English (United States)',
+  ...INDIAN_LANGUAGES,
   as: 'Assamese',
   auto_detect: 'Auto Detect Language',
 })
@@ -26,15 +30,7 @@ export const INPUT_LANGUAGES = named({
 export const OUTPUT_LANGUAGES = named({
   raw: 'Original',
   eng: 'English',
-  hi: 'Hindi',
-  gu: 'Gujarati',
-  kn: 'Kannada',
-  ml: 'Malayalam',
-  ta: 'Tamil',
-  te: 'Telugu',
-  bn: 'Bengali',
-  mr: 'Marathi',
-  pa: 'Punjabi',
+  ...INDIAN_LANGUAGES,
 })
 
 export const CONSULTATION_MODES: readonly DescribedOption[] = [
