@@ -6,6 +6,7 @@ import {
   applicationPage,
   expectAllAudio,
   heldSessions,
+  recordedSeconds,
   recordSpeech,
   secondsIn,
 } from './harness/consultation.ts'
@@ -45,14 +46,7 @@ const reload = () => Promise.all([page.waitForEvent('load'), askToReload()])
 async function speak(): Promise<number> {
   await press('New Session')
   await press('Start transcribing')
-  return until(
-    'three seconds of speech',
-    async () => {
-      const seconds = secondsIn(await page.getByRole('timer').textContent())
-      return seconds >= 3 && seconds
-    },
-    30_000,
-  )
+  return recordedSeconds(page, 3)
 }
 
 /** The notes are on screen, and the service has all the audio and the right file count. */

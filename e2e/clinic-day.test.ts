@@ -11,8 +11,8 @@ import {
   applicationPage,
   expectAllAudio,
   heldSessions,
+  recordedSeconds,
   recordSpeech,
-  secondsIn,
   signIn,
 } from './harness/consultation.ts'
 import { waitForFocus } from './harness/keyboard.ts'
@@ -64,14 +64,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   async function recordFromCard(name: string): Promise<number> {
     await cardOf(name).getByRole('button', { name: 'Start recording' }).press('Enter')
     await page.getByRole('button', { name: 'Edit patient details' }).getByText(name).waitFor()
-    return until(
-      'some speech',
-      async () => {
-        const seconds = secondsIn(await page.getByRole('timer').textContent())
-        return seconds >= 3 && seconds
-      },
-      30_000,
-    )
+    return recordedSeconds(page, 3)
   }
 
   // While signed out, this must not start a recording after the sign-in

@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rmSync } from 'node:fs'
 import { afterEach, expect, it } from 'vitest'
 import { sleep } from '../common/sleep.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { installScriptedHelper, type ScriptedHelper } from './harness/native-helper.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { appFolderWith } from './harness/test-page.ts'
 import { until } from './harness/until.ts'
 
 /** A test page that replaces the application: it obeys commands and reports its status. */
@@ -37,10 +36,8 @@ afterEach(async () => {
 
 async function start(platform: 'win32' | 'darwin') {
   const userData = signedInFolder()
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  const appFolder = appFolderWith({ 'index.html': testPage })
   folders.push(userData, appFolder)
-  mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
-  writeFileSync(join(appFolder, 'external/nalvoscribe-web/out/index.html'), testPage)
   helper = await installScriptedHelper(appFolder, platform)
   program = await startProgram({ userData, env: helper.env, settings: { appFolder, platform } })
   const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
@@ -134,7 +131,7 @@ it('survives a helper crash and sends the status to the new helper', async () =>
 })
 
 it('only kills the helper when the Windows installer launches the app', async () => {
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  const appFolder = appFolderWith({})
   folders.push(appFolder)
   helper = await installScriptedHelper(appFolder, 'win32')
   program = await startProgram({ args: ['--squirrel-uninstall'], settings: { appFolder, platform: 'win32' } })

@@ -1,6 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, it } from 'vitest'
 import { sleep } from '../common/sleep.ts'
@@ -9,6 +7,7 @@ import type { BridgeObjects } from '../host/bridge/contract.ts'
 import type { SettingsFile } from '../host/environment.ts'
 import { startProgram, startTestServices, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { appFolderWith } from './harness/test-page.ts'
 import { until } from './harness/until.ts'
 
 /** A test page that replaces the application: it records the host's commands, and the test sets its status. */
@@ -35,11 +34,8 @@ const programs: Program[] = []
 
 async function start(settings: SettingsFile = {}, args: string[] = [], env = {}): Promise<Program> {
   const userData = signedInFolder()
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  const appFolder = appFolderWith({ 'index.html': testPage })
   folders.push(userData, appFolder)
-  const export_ = join(appFolder, 'external/nalvoscribe-web/out')
-  mkdirSync(export_, { recursive: true })
-  writeFileSync(join(export_, 'index.html'), testPage)
   const services = await startTestServices([sessions])
   const program = await startProgram({ userData, services, args, env, settings: { appFolder, ...settings } })
   programs.push(program)

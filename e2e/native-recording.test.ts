@@ -1,11 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rmSync } from 'node:fs'
 import { expect, it, onTestFinished } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { openApp } from './harness/app.ts'
 import { heldSessions } from './harness/consultation.ts'
 import { installScriptedHelper } from './harness/native-helper.ts'
+import { appFolderWith } from './harness/test-page.ts'
 import { until } from './harness/until.ts'
 
 declare const recordingApi: Required<BridgeObjects['recordingApi']>
@@ -13,12 +12,7 @@ declare const scribeApi: BridgeObjects['scribeApi']
 declare const errors: unknown[]
 
 it('uploads a native recording while it runs, and finishes it after the helper crashed', async () => {
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
-  mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
-  writeFileSync(
-    join(appFolder, 'external/nalvoscribe-web/out/index.html'),
-    '<!doctype html><script>errors = []</script>',
-  )
+  const appFolder = appFolderWith({ 'index.html': '<!doctype html><script>errors = []</script>' })
   const helper = await installScriptedHelper(appFolder, 'darwin')
   onTestFinished(async () => {
     await helper.close()

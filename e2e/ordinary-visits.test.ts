@@ -3,8 +3,7 @@ import { appointmentFor, sampleAppointments } from '@services/sample/appointment
 import { clinicPatients } from '@services/sample/patients.ts'
 import { openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
-import { recordSpeech, secondsIn } from './harness/consultation.ts'
-import { until } from './harness/until.ts'
+import { recordedSeconds, recordSpeech } from './harness/consultation.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('shows nothing in a row of ordinary visits but what the doctor asked for', async () => {
@@ -39,7 +38,7 @@ it('shows nothing in a row of ordinary visits but what the doctor asked for', as
       .filter({ hasText: name })
       .getByRole('button', { name: 'Start recording' })
       .click()
-    await until('some speech', async () => secondsIn(await page.getByRole('timer').textContent()) >= 3)
+    await recordedSeconds(page, 3)
     await press('End session')
     await footer
       .getByRole('button', { name: 'Review & publish', disabled: false })

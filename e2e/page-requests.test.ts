@@ -1,6 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -11,6 +10,7 @@ import { pageKeyHeader, requestIdHeader } from '../host/bridge/arguments.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { appFolderWith } from './harness/test-page.ts'
 import { until } from './harness/until.ts'
 
 declare const printApi: BridgeObjects['printApi']
@@ -43,11 +43,8 @@ let maker: string
 let foreign: string
 
 beforeAll(async () => {
-  appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-page-'))
-  const pages = join(appFolder, 'external/nalvoscribe-web/out')
-  mkdirSync(pages, { recursive: true })
-  for (const name of ['index', 'frame'])
-    writeFileSync(join(pages, `${name}.html`), '<!doctype html><title>Test</title>')
+  const testPage = '<!doctype html><title>Test</title>'
+  appFolder = appFolderWith({ 'index.html': testPage, 'frame.html': testPage })
   const certificate = await createCertificate()
   writeFileSync(join(appFolder, 'certificate.pem'), certificate.cert)
   services = await startServices({ services: [closed], port: 0, tls: { ...certificate, port: 0 } })

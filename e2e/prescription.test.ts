@@ -1,12 +1,13 @@
 import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './harness/app.ts'
-import { textOfPdf } from './harness/pdf.ts'
+import { publishNote } from './harness/outputs.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('a doctor writes a prescription in an empty note with the keyboard alone', async () => {
-  const { program, page, services } = await openApp()
-  const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
+  const app = await openApp()
+  const { page, services } = app
+  const { tab, note, pickFromAddMenu } = workspaceOf(page)
   await page.setViewportSize({ width: 1024, height: 660 })
   await tab('Clinical Notes').waitFor()
   await pickFromAddMenu('Add blank note')
@@ -93,30 +94,14 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
     .evaluateAll((fields) =>
       fields.map((field) => ('value' in field ? String(field.value) : field.textContent)),
     )
-  await press('Copy all')
-  await page.getByRole('button', { name: 'Copied' }).waitFor()
-  await press('Review & publish')
-  const preview = page.frameLocator('[title="Document preview"]')
-  await preview.getByText('Bring the X-ray').waitFor()
-  const reviewed = await preview.locator('body').innerText()
-  await press('Publish')
-  await footer.getByText('Published').waitFor()
-  const { path, body } = services.log.find(
-    ({ method, path }) => method === 'POST' && path.endsWith('/publish'),
-  )!
-  const outputs = {
-    copied: (await program.call('desk')).clipboard.text,
-    reviewed,
-    printed: await textOfPdf(`${services.url}/vault-storage/${path.split('/').at(-2)}`),
-    posted: body,
-  }
+  const outputs = await publishNote(app, 'Bring the X-ray')
   const withoutSpace = (text: string) => text.replace(/\s/g, '')
   for (const [output, text] of Object.entries(outputs))
     expect(
       shown.filter((value) => !withoutSpace(text).includes(withoutSpace(value))),
       `Not ${output} as shown`,
     ).toEqual([])
-  expect((JSON.parse(body) as { sections: unknown }).sections).toMatchObject([
+  expect((JSON.parse(outputs.posted) as { sections: unknown }).sections).toMatchObject([
     {
       kind: 'VITAL_TABLE',
       payload: { rows: [{ vital_name: 'Body temperature', value: '101.2', unit: 'F' }] },

@@ -1,11 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rmSync, writeFileSync } from 'node:fs'
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { startProgram } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { appFolderWith } from './harness/test-page.ts'
 
 declare const printApi: BridgeObjects['printApi']
 
@@ -34,11 +33,10 @@ function prescription(): string {
 
 it('prints a large styled page with Devanagari text on A4', async () => {
   const userData = signedInFolder()
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
-  const served = join(appFolder, 'external/nalvoscribe-web/out')
-  mkdirSync(served, { recursive: true })
-  writeFileSync(join(served, 'index.html'), '<!doctype html><title>Test page</title>')
-  writeFileSync(join(served, 'print-test.css'), 'h1 { font-size: 30pt; color: #0b6b72 }')
+  const appFolder = appFolderWith({
+    'index.html': '<!doctype html><title>Test page</title>',
+    'print-test.css': 'h1 { font-size: 30pt; color: #0b6b72 }',
+  })
   const program = await startProgram({ userData, settings: { appFolder } })
   try {
     const page = await program.page((url) => url.startsWith('http://127.0.0.1'))

@@ -3,7 +3,7 @@ import { everyKindSections } from '@services/sample/every-kind-note.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { openApp } from './harness/app.ts'
 import { everyKindRun } from './harness/every-kind.ts'
-import { textOfPdf } from './harness/pdf.ts'
+import { publishNote } from './harness/outputs.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 /** What the doctor types over a value of each kind of section. */
@@ -43,7 +43,8 @@ const FIELDS = `textarea, input, h3, p, .kv-item [data-node-view-wrapper], .line
   .line-item-attr-value, .follow-up-date, .follow-up-field-value, .ip-procedure-text, .ip-admission-field-value`
 
 it('publishes, prints and copies every value as it is on screen, and nothing that was corrected or deleted', async () => {
-  const { program, page, services } = await openApp()
+  const app = await openApp()
+  const { page, services } = app
   const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
   await page.setViewportSize({ width: 1300, height: 2500 })
   await tab('Clinical Notes').waitFor()
@@ -89,25 +90,9 @@ it('publishes, prints and copies every value as it is on screen, and nothing tha
   const withoutSpace = (text: string) => text.replace(/[\s*]/g, '')
   for (const layout of ['standard', 'compact']) {
     const values = (await shown()).filter(Boolean)
-    await press('Copy all')
-    await page.getByRole('button', { name: 'Copied' }).waitFor()
-    await press('Review & publish')
-    const preview = page.frameLocator('[title="Document preview"]')
-    await preview.getByText('Inhale steam').waitFor()
-    const reviewed = await preview.locator('body').innerText()
-    await press('Publish')
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
-    await footer.getByText('Published').waitFor()
-    const { path, body } = services.log.findLast(
-      ({ method, path }) => method === 'POST' && path.endsWith('/publish'),
-    )!
-    const outputs = {
-      copied: (await program.call('desk')).clipboard.text,
-      reviewed,
-      printed: await textOfPdf(`${services.url}/vault-storage/${path.split('/').at(-2)}`),
-      // The names as they were heard and generated stay with a medicine
-      posted: body.replace(/"(raw|original_drug)_name":".*?"/g, ''),
-    }
+    const outputs = await publishNote(app, 'Inhale steam')
+    // The names as they were heard and generated stay with a medicine
+    outputs.posted = outputs.posted.replace(/"(raw|original_drug)_name":".*?"/g, '')
     const gone = Object.keys({ ...CORRECTED, ...DELETED })
     for (const [output, text] of Object.entries(outputs)) {
       const has = (value: string) => withoutSpace(text).includes(withoutSpace(value))

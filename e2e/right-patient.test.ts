@@ -7,8 +7,7 @@ import { clinicPatients } from '@services/sample/patients.ts'
 import { samplePatients, type SamplePatient } from '@services/sample/people.ts'
 import { bringForward, openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
-import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
-import { until } from './harness/until.ts'
+import { heldSessions, recordedSeconds, recordSpeech } from './harness/consultation.ts'
 
 const { ravi, meera, john } = samplePatients
 const bhavna = clinicPatients.find(({ name }) => name === 'Bhavna Demo')!
@@ -58,7 +57,7 @@ it('records the patient whose name is on screen, however the recording starts', 
       .reverse()
   async function expectRecordingOf(patient: SamplePatient): Promise<void> {
     await isOnScreen(patient)
-    await until('some speech', async () => secondsIn(await page.getByRole('timer').textContent()) >= 2)
+    await recordedSeconds(page, 2)
     expect((await recorded()).at(-1)).toBe(patient.name)
   }
 

@@ -3,7 +3,7 @@ import { appointmentFor } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
-import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
+import { heldSessions, recordedSeconds, recordSpeech } from './harness/consultation.ts'
 import { until } from './harness/until.ts'
 
 it('a patient checks in, is recorded from their card, and ends up in the history', async () => {
@@ -29,7 +29,7 @@ it('a patient checks in, is recorded from their card, and ends up in the history
   await card.getByText('Recording...').waitFor()
   await page.getByRole('button', { name: 'Edit patient details' }).getByText(patient.name).waitFor()
   expect(await rowOf('Meera Sample').getByRole('button', { name: 'Start recording' }).isDisabled()).toBe(true)
-  await until('some speech', async () => secondsIn(await page.getByRole('timer').textContent()) >= 2)
+  await recordedSeconds(page, 2)
   await page.getByRole('button', { name: 'End session' }).click()
   await card.getByRole('img', { name: 'Session ended' }).waitFor()
 

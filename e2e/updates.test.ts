@@ -1,11 +1,11 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { applicationPage } from './harness/consultation.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { appFolderWith } from './harness/test-page.ts'
 import { until } from './harness/until.ts'
 
 const testPage = `<!doctype html><title>Test page</title><body><script>
@@ -28,9 +28,7 @@ declare const desktopSettingsApi: BridgeObjects['desktopSettingsApi']
 
 it('finds a new version, downloads and verifies it, and replaces itself on request only', async () => {
   const userData = signedInFolder()
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
-  mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
-  writeFileSync(join(appFolder, 'external/nalvoscribe-web/out/index.html'), testPage)
+  const appFolder = appFolderWith({ 'index.html': testPage })
   writeFileSync(join(appFolder, 'app-update.yml'), 'updaterCacheDirName: nalvoscribe-updater')
   const services = await startTestServices()
   const updatesBaseUrl = `${services.url}/nalvoscribe`

@@ -31,6 +31,13 @@ export function secondsIn(text: string | null): number {
   return Number(minutes) * 60 + Number(seconds)
 }
 
+/** Waits until the running recording has this length. Returns the seconds that its timer shows. */
+export const recordedSeconds = (page: Page, least: number): Promise<number> =>
+  until(`${least} seconds of speech`, async () => {
+    const seconds = secondsIn(await page.getByRole('timer').textContent())
+    return seconds >= least && seconds
+  })
+
 /** Asserts that the service has all the audio, in consecutively numbered files, and got the right count at the end. */
 export function expectAllAudio({ files, end }: HeldSession, spokenSeconds: number): void {
   const sizes = Object.values(files)

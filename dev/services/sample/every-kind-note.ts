@@ -1,9 +1,6 @@
 // The sample consultation, extended to hold a section of every kind. For the gallery and for tests.
 
-import { noteSections } from './note-sections.ts'
-
-const headers = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([key, label]) => ({ key, label, type: 'text' }))
+import { headers, noteSections } from './note-sections.ts'
 
 const furtherSections = [
   {

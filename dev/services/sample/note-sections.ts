@@ -2,7 +2,7 @@
 
 import noteBlocks from './note-blocks.json' with { type: 'json' }
 
-const headers = (labels: Record<string, string>) =>
+export const headers = (labels: Record<string, string>) =>
   Object.entries(labels).map(([key, label]) => ({ key, label, type: 'text' }))
 
 const sections = [
