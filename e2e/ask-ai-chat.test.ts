@@ -73,7 +73,7 @@ it('tells the assistant of an allergy in the context even if its open tab does n
     turn.say(JSON.stringify((await turn.callTool('get_patient_context')).structuredContent))
   agent.replyWith(sayContext, sayContext)
 
-  // A nurse adds to it at another computer
+  // It is changed at another computer
   const { body } = services.log.findLast(({ path }) => path.endsWith('/documents?tiptap_json=true'))!
   const saved = await fetch(`${services.url}/voice/api/v1/documents?tiptap_json=true`, {
     method: 'POST',

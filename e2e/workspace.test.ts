@@ -121,7 +121,7 @@ it('keeps typed context through a failed load, and links a past session', async 
   await page.getByRole('button', { name: 'Remove session' }).waitFor()
   expect(await note.innerText()).toMatch(/^Diabetic since 2015\s+Fasting today\s*$/)
 
-  // A nurse adds to it at another computer
+  // It is changed at another computer
   await note.click()
   const { body } = services.log.findLast(({ path }) => path.endsWith('/documents?tiptap_json=true'))!
   await fetch(`${services.url}/voice/api/v1/documents?tiptap_json=true`, {

@@ -174,8 +174,7 @@ async function bindLoopbackPort(server: Server, port: number, reporting: Reporti
     reporting.reportEvent('nalvoscribe_web_port_fallback', { preferredPort: port, code })
   }
   try {
-    // What the pages have stored belongs to their port. While another user of the computer has the preferred one, each
-    // start must find the same port again.
+    // What the pages have stored belongs to their port, so each start must find the same one.
     return await listen(server, port + 1)
       .catch(() => listen(server, port + 2))
       .catch(() => listen(server, 0))

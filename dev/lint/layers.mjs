@@ -43,7 +43,7 @@ function moduleOf(path, layers) {
 }
 
 /** Why `file` may not import `source`, or null if it may. */
-export function findViolation({ file, source, typeOnly, layers }) {
+function findViolation({ file, source, typeOnly, layers }) {
   const target = targetOf(file, source)
   if (!target) return null
   if (file.startsWith('common/'))

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream'
 import { sleep } from '../../common/sleep.ts'
 import type { Route, Service, ServiceResponse, ServiceRequest } from './service.ts'
 
-export interface LoggedRequest {
+interface LoggedRequest {
   at: string
   service: string | null
   method: string

@@ -48,7 +48,7 @@ const windowOf = (id: number | undefined) => {
 }
 
 /** What a test can call, by name, over the process's message channel. */
-export const remoteCalls = {
+const remoteCalls = {
   desk: () => ({
     menu: menuEntries(desk.menu),
     trays: desk.trays.map(({ title, toolTip, menu }) => ({ title, toolTip, items: menuEntries(menu) })),

@@ -126,7 +126,7 @@ export interface PickedFile {
   data: Uint8Array
 }
 
-export interface OpenFileOptions {
+interface OpenFileOptions {
   type: 'audio' | 'document'
   multiple?: boolean
 }

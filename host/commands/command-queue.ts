@@ -9,7 +9,7 @@ const maxResends = 2
 /** Long enough for the application to start on a slow computer. */
 const startExpiresMs = 60_000
 
-export type CommandChannel = `scribe:${CommandWord}`
+type CommandChannel = `scribe:${CommandWord}`
 
 interface CommandQueueOptions {
   mainWindow: Pick<MainWindow, 'get' | 'openMainWindow'>

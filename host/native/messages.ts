@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 /** The envelope of all events, requests and responses between the host and the native helper. */
 export type BridgeMessage = { v: 1; id: string; ts: number } & MessageContent
 
-export type MessageContent =
+type MessageContent =
   | { kind: 'ping' | 'pong' }
   | { kind: 'event' | 'request'; name: string; payload?: unknown }
   | ResponseContent

@@ -32,7 +32,7 @@ export function normalizeShortcutPrefs(value: unknown, platform: Platform): Shor
 
 /**
  * Preferences that the native helper owns. The host caches them, and uses the cache while the helper is disconnected. It
- * outlives a restart: without its .NET runtime the helper never connects, and the doctor's shortcut would be forgotten.
+ * outlives a restart, after which the helper may never connect.
  */
 function createHelperPreference<T extends object>(options: {
   /** The name used in requests to the helper. */

@@ -14,7 +14,7 @@ export interface PushCredentials {
   fcm?: { token?: string }
 }
 
-export interface PushMessage {
+interface PushMessage {
   notification?: { title?: string; body?: string }
   data?: Record<string, unknown>
 }

@@ -96,7 +96,7 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
           { messageId },
         )
         if (sent?.message) sentMessages.set(messageId, sent.message)
-        // The message has only left this computer. A restricted account, for one, can't start new chats
+        // The message has only left this computer, and WhatsApp may refuse it
         if ((await Promise.race([answer, sleep(answerLimitMs)]))?.attrs['error'])
           throw new Error(
             'WhatsApp refused the message. Open WhatsApp on your phone to see whether your account is restricted.',

@@ -1,6 +1,6 @@
 import { hostMember } from './bridge'
 
-export interface PickOptions {
+interface PickOptions {
   /** Same format as a file input's `accept` attribute: "audio/*", ".pdf,.png". */
   accept?: string
   multiple?: boolean

@@ -1,7 +1,7 @@
 import { plainHeaders, toResponse, type TransportResponse } from '../http-message'
 import { hostMember } from './bridge'
 
-export interface HostRequestInit {
+interface HostRequestInit {
   method?: string
   headers?: HeadersInit
   /** Strings only; files can't be sent through the host. */

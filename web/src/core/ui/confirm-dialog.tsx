@@ -18,6 +18,8 @@ interface ConfirmDialogProps {
   variant?: 'default' | 'destructive'
   /** Whether a click on the backdrop cancels the dialog. */
   cancelOnBackdrop?: boolean
+  titleClassName?: string
+  descriptionClassName?: string
 }
 
 export function ConfirmDialog({
@@ -31,6 +33,8 @@ export function ConfirmDialog({
   cancelText = 'Cancel',
   variant = 'default',
   cancelOnBackdrop,
+  titleClassName,
+  descriptionClassName,
 }: ConfirmDialogProps) {
   const [lastSubject, setLastSubject] = useState(subject)
   // It stays while the dialog fades out
@@ -49,9 +53,11 @@ export function ConfirmDialog({
           onMouseDown={cancelOnBackdrop ? () => onOpenChange(false) : undefined}
         />
         <AlertDialog.Content {...useReturnFocus()} className={cn(modalPanel, 'max-w-md p-5')}>
-          <AlertDialog.Title className="text-base font-semibold">{title}</AlertDialog.Title>
+          <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
+            {title}
+          </AlertDialog.Title>
           <AlertDialog.Description asChild>
-            <div className="mt-1.5 text-ink-soft">
+            <div className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
               {lastSubject && <strong className="mb-1 block font-medium text-ink">{lastSubject}</strong>}
               {description}
             </div>

@@ -23,7 +23,6 @@ interface OptionMultiSelectProps<T extends MultiSelectOption> {
   disabled?: boolean
   searchPlaceholder?: string
   id?: string
-  className?: string
 }
 
 /** A searchable multi-select. */
@@ -37,7 +36,6 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
   disabled = false,
   searchPlaceholder = 'Search...',
   id,
-  className,
 }: OptionMultiSelectProps<T>) {
   const [open, setOpen] = useState(false)
   const [search, setSearch] = useState('')
@@ -61,7 +59,7 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
   return (
     <Popover open={open} onOpenChange={changeOpen}>
       <PopoverAnchor asChild>
-        <div className={cn('relative', className)}>
+        <div className="relative">
           {/* The trigger is behind the badges, because their remove buttons can't be nested in it. */}
           <PopoverTrigger
             id={id}
