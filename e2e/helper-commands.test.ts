@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { afterEach, expect, it } from 'vitest'
 import { sleep } from '../common/sleep.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { installScriptedHelper, type ScriptedHelper } from './harness/native-helper.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
@@ -40,7 +41,7 @@ async function start(platform: 'win32' | 'darwin') {
   folders.push(userData, appFolder)
   helper = await installScriptedHelper(appFolder, platform)
   program = await startProgram({ userData, env: helper.env, settings: { appFolder, platform } })
-  const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  const page = await applicationPage(program)
   await until('the helper', () => lastStatus())
   return page
 }

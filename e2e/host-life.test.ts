@@ -5,6 +5,7 @@ import { sleep } from '../common/sleep.ts'
 import { json, type Service } from '@services/service.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import type { SettingsFile } from '../host/environment.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, startTestServices, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { appFolderWith } from './harness/test-page.ts'
@@ -44,7 +45,7 @@ async function start(settings: SettingsFile = {}, args: string[] = [], env = {})
 
 /** Waits until the test page is ready. */
 async function readyPage(program: Program): Promise<Page> {
-  const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  const page = await applicationPage(program)
   await until('the test page', () => page.evaluate(() => typeof heard === 'object'))
   return page
 }

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { createSettingsStore, defaultStoreName } from '../host/settings-store.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -21,7 +22,7 @@ it('asks the doctor on macOS to allow notifications, and shows them', async () =
     const settings = 'x-apple.systempreferences:com.apple.preference.notifications'
     expect((await program.call('desk')).opened).toEqual([settings])
 
-    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+    const page = await applicationPage(program)
     await page.evaluate(() => notificationApi.show({ title: 'Notes', body: 'Ready' }))
     const { notifications } = await program.call('desk')
     expect(notifications).toContainEqual({ title: 'Notes', body: 'Ready' })

@@ -8,6 +8,7 @@ import { startServices, type ServicesServer } from '@services/server.ts'
 import type { Service } from '@services/service.ts'
 import { pageKeyHeader, requestIdHeader } from '../host/bridge/arguments.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { appFolderWith } from './harness/test-page.ts'
@@ -56,7 +57,7 @@ beforeAll(async () => {
     settings: { appFolder, platform: 'win32' },
     env: { NODE_EXTRA_CA_CERTS: join(appFolder, 'certificate.pem') },
   })
-  page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  page = await applicationPage(program)
   // The bridge patches fetch once the document has a root element, and `evaluate` can run before that.
   await page.waitForLoadState()
 })

@@ -2,6 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { appFolderWith } from './harness/test-page.ts'
@@ -39,7 +40,7 @@ it('prints a large styled page with Devanagari text on A4', async () => {
   })
   const program = await startProgram({ userData, settings: { appFolder } })
   try {
-    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+    const page = await applicationPage(program)
     const html = prescription()
     expect(html.length).toBeGreaterThan(2_500_000)
     const bytes = await page.evaluate(async (given) => Array.from(await printApi.htmlToPdf(given)), html)

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { otherSampleDoctor, sampleDoctor } from '@services/sample/people.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -15,7 +16,7 @@ beforeEach(async () => {
 })
 afterEach(() => program.stop())
 
-const application = () => program.page((url) => url.startsWith('http://127.0.0.1'))
+const application = () => applicationPage(program)
 const asked = (path: string) => program.services.log.filter((request) => request.path.includes(path)).length
 
 it('opens on the latest session, and survives a lost connection', async () => {

@@ -26,7 +26,7 @@ it('links the phone and shares the note that was open with its patient', async (
   await page.locator('[role=tab]', { hasText: 'Transcript' }).dispatchEvent('click')
   await press('Send')
   await page.getByText('Prescription sent via WhatsApp').waitFor()
-  // Who shares again, with a relative, sends the same note
+  // Sharing again sends the same note
   await tab('Clinical Notes').and(page.locator('[aria-selected=true]')).waitFor()
 
   const [message, ...others] = await program.call('whatsAppMessages')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -26,7 +27,7 @@ it('links the doctor’s phone, keeps the link between starts, and sends from it
   const services = await startTestServices([])
   const start = async () => {
     const program = await startProgram({ userData, services, env: { SHELL_WHATSAPP: '1' } })
-    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+    const page = await applicationPage(program)
     await until('the bridge', () => page.evaluate(() => typeof whatsappApi === 'object'))
     return { program, page }
   }

@@ -172,9 +172,9 @@ export class WebContents extends EventEmitter {
       this.pendingLoaderId = e.loaderId
       this.loading = true
     })
-    // As in Electron, a navigation that the page blocked does not count as started
     /** The documents of frames, by request. */
     const framed = new Set<string>()
+    // As in Electron, a navigation that the page blocked does not count as started
     session.when('Network.requestWillBeSent', (e) => {
       if (e.type === 'Document' && e.frameId !== this.frameId) framed.add(e.requestId)
       if (e.type === 'Document' && e.frameId === this.frameId && !e.redirectResponse)

@@ -56,7 +56,7 @@ export function registerSystemChannels(options: {
         throw new Error('The clipboard is held by another program')
     }
     await retry(write, { attempts: 10, delayMs: 100 }).catch((error: unknown) => {
-      // The doctor may have turned to the program to paste into, where the page's message can't be seen
+      // The page's message can't be seen in the program to paste into
       notifications.showNotification({
         title: 'Nothing was copied',
         body: 'What you copied before would be pasted. Please copy again.',

@@ -7,10 +7,6 @@ import { hostMember } from './bridge'
 const answerWithinMs = () => (isUnanswered ? 1000 : 3000)
 let isUnanswered = false
 
-/**
- * While installed, every audio-only `getUserMedia` call returns the microphone mixed with system audio. Each caller
- * gets its own tracks, so stopping them leaves the mix running for the others.
- */
 const stopTracks = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
 
 /** The streams and the audio context of a mix. Anything added after the teardown is closed immediately. */
@@ -43,7 +39,10 @@ export interface MixOptions {
   onMicrophoneChange?: ((isConnected: boolean) => void) | undefined
 }
 
-/** Installs the mix and returns a function that uninstalls it. */
+/**
+ * Until the returned function is called, every audio-only `getUserMedia` call returns the microphone mixed with system
+ * audio. Each caller gets its own tracks, so stopping them leaves the mix running for the others.
+ */
 export function installSystemAudioMix(devices: MediaDevices, options: MixOptions): () => void {
   const { deviceId, onError, onMicrophoneChange = () => {} } = options
   // oxlint-disable-next-line typescript/unbound-method -- it is always called on its owner
@@ -64,7 +63,7 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
     try {
       const open = (audio: AudioConstraints) => requestPlainly({ audio, video: false })
       const chosen = deviceId ? { deviceId: { exact: deviceId } } : (requested ?? true)
-      // Without the doctor's headset, the other side of a call must still be recorded
+      // Without the chosen microphone, the other side of a call must still be recorded
       const microphone = resources.keep(await open(chosen).catch(() => open(true)), stopTracks)
       const systemAudio = await openSystemAudio(devices, resources)
       const reportEnd = () => reportFailure(new Error('System audio stopped'))

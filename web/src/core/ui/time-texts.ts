@@ -15,7 +15,7 @@ export function dateFormat(
   let formatter: Intl.DateTimeFormat | undefined
   let offset: number | undefined
   return (date) => {
-    // A formatter keeps the time zone that it was created in, and the doctor may have travelled since
+    // A formatter keeps the time zone that it was created in
     const current = new Date().getTimezoneOffset()
     if (offset !== current) formatter = undefined
     offset = current
