@@ -52,9 +52,9 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   })
 
   // Account, storage and network
-  const settings = storeOf(defaultStoreName)
-  const tokens = createTokenStore({ store: settings, reporting })
-  const blobs = createBlobStore({ userData: folders.userData, store: settings })
+  const store = storeOf(defaultStoreName)
+  const tokens = createTokenStore({ store, reporting })
+  const blobs = createBlobStore({ userData: folders.userData, store })
   const webServer = createWebServer({ environment, reporting })
   const pages = join(import.meta.dirname, '../renderer')
   const loginPage = join(pages, 'main_window/index.html')
@@ -77,7 +77,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const helper = (): HelperLink => nativeHelper.link
   const notifications = createNotifications({
     platform,
-    store: settings,
+    store,
     mainWindow: { get: () => mainWindow.get() },
     clicked: (data) => results.notificationClicked(data),
     whenInCall: (show) => nativeHelper.whenInCall(show),
@@ -85,7 +85,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     promptPreload: join(import.meta.dirname, 'notification-prompt.cjs'),
   })
   const { showNotification } = notifications
-  const push = createPush({ environment, reporting, tokens, store: settings, showNotification })
+  const push = createPush({ environment, reporting, tokens, store, showNotification })
   const auth = createAuth({
     environment,
     reporting,

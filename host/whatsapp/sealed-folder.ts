@@ -73,12 +73,10 @@ export function createSealedFolder(folder: string) {
 
 const isSealed = (text: string) => /^[0-9a-f]+$/.test(text)
 
-/** On Windows a virus scanner or a backup may hold a file for a moment. */
-const withRetry = <T>(work: () => Promise<T>) => retry(work, { attempts: 6, delayMs: [20, 50, 100] })
-
 async function readSealed(path: string): Promise<string | null> {
   if (!existsSync(path)) return null
-  const sealed = await withRetry(() => readFile(path, 'utf8'))
+  // On Windows a virus scanner or a backup may hold the file for a moment
+  const sealed = await retry(() => readFile(path, 'utf8'), { attempts: 6, delayMs: [20, 50, 100] })
   try {
     return sealedText.open(sealed) || null
   } catch {
