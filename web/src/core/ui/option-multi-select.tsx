@@ -1,11 +1,8 @@
-import { Command } from 'cmdk'
 import { ChevronDown, X } from 'lucide-react'
-import { useState } from 'react'
 import { cn } from './cn'
-import { CommandOption } from './command-option'
-import { CommandSearch } from './command-search'
 import { controlLook } from './control'
 import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover'
+import { SearchableOptions } from './searchable-options'
 
 interface MultiSelectOption {
   id: string
@@ -37,19 +34,10 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
   searchPlaceholder = 'Search...',
   id,
 }: OptionMultiSelectProps<T>) {
-  const [open, setOpen] = useState(false)
-  const [search, setSearch] = useState('')
   // An option may have been renamed since it was selected.
   const selected = saved.map((one) => options.find((option) => option.id === one.id) ?? one)
   const isSelected = (option: T) => selected.some((one) => one.id === option.id)
   const isFull = selected.length >= maxSelections
-  const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
-
-  const changeOpen = (next: boolean) => {
-    if (next && disabled) return
-    setOpen(next)
-    if (!next) setSearch('')
-  }
   const remove = (option: T) => onSelectionChange(selected.filter((one) => one.id !== option.id))
   const toggle = (option: T) => {
     if (isSelected(option)) remove(option)
@@ -57,7 +45,7 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
   }
 
   return (
-    <Popover open={open} onOpenChange={changeOpen}>
+    <Popover>
       <PopoverAnchor asChild>
         <div className="relative">
           {/* The trigger is behind the badges, because their remove buttons can't be nested in it. */}
@@ -98,30 +86,16 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
         align="start"
         className="w-(--radix-popover-trigger-width) min-w-56 p-0"
       >
-        <Command shouldFilter={false} label={placeholder}>
-          <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
-          {found.length === 0 && (
-            <p role="status" className="px-3 py-5 text-center text-ink-soft">
-              {emptyMessage}
-            </p>
-          )}
-          <Command.List
-            className="max-h-60 overflow-y-auto overscroll-contain p-1"
-            hidden={found.length === 0}
-          >
-            {found.map((option) => (
-              <CommandOption
-                key={option.id}
-                value={option.id}
-                isSelected={isSelected(option)}
-                disabled={isFull && !isSelected(option)}
-                onSelect={() => toggle(option)}
-              >
-                {option.name}
-              </CommandOption>
-            ))}
-          </Command.List>
-        </Command>
+        <SearchableOptions
+          options={options}
+          label={placeholder}
+          searchPlaceholder={searchPlaceholder}
+          emptyMessage={emptyMessage}
+          isSelected={isSelected}
+          isDisabled={(option) => isFull && !isSelected(option)}
+          onSelect={toggle}
+          className="max-h-60"
+        />
       </PopoverContent>
     </Popover>
   )

@@ -1,11 +1,9 @@
-import { Command } from 'cmdk'
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from './cn'
-import { CommandOption } from './command-option'
-import { CommandSearch } from './command-search'
 import { controlLook } from './control'
 import { Popover, PopoverContent, PopoverTrigger } from './popover'
+import { SearchableOptions } from './searchable-options'
 
 interface SearchableSelectProps {
   value: string | undefined
@@ -32,21 +30,14 @@ export function SearchableSelect({
   className,
 }: SearchableSelectProps) {
   const [open, setOpen] = useState(false)
-  const [search, setSearch] = useState('')
   const chosen = options.find((option) => option.id === value)
-  const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
-
-  const changeOpen = (isOpen: boolean) => {
-    setOpen(isOpen)
-    setSearch('')
-  }
-  const choose = (optionId: string) => {
-    onSelectionChange(optionId)
-    changeOpen(false)
+  const choose = ({ id: chosenId }: { id: string }) => {
+    onSelectionChange(chosenId)
+    setOpen(false)
   }
 
   return (
-    <Popover open={open} onOpenChange={changeOpen}>
+    <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger
         id={id}
         disabled={disabled}
@@ -60,25 +51,16 @@ export function SearchableSelect({
         align="start"
         className="w-(--radix-popover-trigger-width) min-w-60 p-0"
       >
-        <Command shouldFilter={false} label={placeholder} {...(value && { defaultValue: value })}>
-          <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
-          {found.length === 0 && <p className="px-3 py-5 text-center text-ink-soft">{emptyMessage}</p>}
-          <Command.List
-            className="max-h-40 overflow-y-auto overscroll-contain p-1"
-            hidden={found.length === 0}
-          >
-            {found.map((option) => (
-              <CommandOption
-                key={option.id}
-                value={option.id}
-                isSelected={option === chosen}
-                onSelect={() => choose(option.id)}
-              >
-                {option.name}
-              </CommandOption>
-            ))}
-          </Command.List>
-        </Command>
+        <SearchableOptions
+          options={options}
+          label={placeholder}
+          searchPlaceholder={searchPlaceholder}
+          emptyMessage={emptyMessage}
+          defaultValue={value}
+          isSelected={(option) => option === chosen}
+          onSelect={choose}
+          className="max-h-40"
+        />
       </PopoverContent>
     </Popover>
   )
