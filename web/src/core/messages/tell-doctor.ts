@@ -69,10 +69,11 @@ const REPEAT_AFTER_MS = 120_000
 const MAX_REPEATS = 3
 
 /** Shows a notification as soon as nobody uses the window, and repeats it. The returned function ends this. */
-function notifyWhileUnused({ text, details = '', isLosing }: Message): () => void {
+function notifyWhileUnused({ text, details = '', isLosing, isOver }: Message): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let shown = 0
   const check = () => {
+    if (isOver?.()) return
     if (isUsed()) timer = setTimeout(check, USED_WITHIN_MS)
     else {
       getPlatform()

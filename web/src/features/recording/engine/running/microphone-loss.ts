@@ -31,6 +31,6 @@ export function reportMicrophone(sessionId: string, isConnected: boolean): void 
     text: 'No microphone, so you are not being recorded',
     details:
       'Connect a microphone, or allow its use in the system settings. The recording then goes on by itself.',
-    isOver: () => !isRecordingEndable(sessionOf(sessionId)),
+    isOver: () => !hasLostMicrophone(sessionId) || !isRecordingEndable(sessionOf(sessionId)),
   })
 }

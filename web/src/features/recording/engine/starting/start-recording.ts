@@ -87,7 +87,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     ownIds.add(session_id)
     if (!isAllowed) {
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
-      tellNotStarted(session_id, useAppStore.getState().warningMessage ?? 'The microphone cannot be used.')
+      tellNotStarted(session_id, 'The microphone cannot be used. Allow it, and start again.')
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
