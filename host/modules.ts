@@ -231,7 +231,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   })
   mainWindow.pageLost.add(() => {
     quit.pageLost()
-    headerProxy.abortAll()
+    headerProxy.pageLost()
   })
   sessionEnds.ended.add((sessionId) => {
     quit.sessionEnded(sessionId)

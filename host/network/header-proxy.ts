@@ -14,7 +14,7 @@ interface HeaderProxyOptions extends MakerHeaderOptions {
   onCompleted: (request: CompletedRequest) => void
 }
 
-/** For requests that no page can give up, such as those of images and workers. */
+/** For requests that no page can give up, such as those of images, workers and a page that has crashed. */
 const unnamedLimitMs = 120_000
 const allowedMethods = 'GET, POST, PUT, DELETE, PATCH, OPTIONS, HEAD'
 const allowedHeaders =
@@ -28,7 +28,7 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
   const { environment, reporting, isOwnPage, onCompleted } = options
   let totalFailures = 0
   /** The requests without a response yet, by the ids that their pages gave them. */
-  const waiting = new Map<string, AbortController>()
+  const waiting = new Map<string, { method: string; waits: AbortController }>()
 
   async function forward(request: Request): Promise<Response> {
     const { url, method } = request
@@ -50,7 +50,7 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
     // Electron's own signal never aborts. Once there is a response, Electron closes its body when the page is done with it.
     const waits = new AbortController()
     const id = requested.get(requestIdHeader)
-    if (id) waiting.set(id, waits)
+    if (id) waiting.set(id, { method, waits })
     const limit = id ? undefined : setTimeout(() => waits.abort(), unnamedLimitMs)
     let response: Response
     try {
@@ -97,9 +97,13 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
 
   return {
     /** A page has given up a request, which would keep its connection: Chromium opens only six to a server. */
-    abort: (requestId: string) => waiting.get(requestId)?.abort(),
-    /** The page is gone, and needs no response any more. */
-    abortAll: () => waiting.forEach((request) => request.abort()),
+    abort: (requestId: string) => waiting.get(requestId)?.waits.abort(),
+    /** The page is gone, and needs no response any more. What it was saving still arrives. */
+    pageLost: () =>
+      waiting.forEach(({ method, waits }) => {
+        if (method === 'GET') waits.abort()
+        else setTimeout(() => waits.abort(), unnamedLimitMs)
+      }),
     install(): void {
       session.defaultSession.protocol.handle('https', forward)
       console.log('[proxy] HTTPS protocol handler registered')
