@@ -21,6 +21,10 @@ const colours = Object.fromEntries([
   ['--toast-close-button-transform', 'translate(35%, -35%)'],
 ]) as CSSProperties
 
+/** Dialogs that fill the window have no buttons at the left, below the middle. */
+const BESIDE_WIDE_DIALOG =
+  '[body:has([data-size=xl])_&]:top-72! [body:has([data-size=xl])_&]:right-auto! [body:has([data-size=xl])_&]:left-2!'
+
 /**
  * Where the page's toasts appear: at the right, below the bars of a session, and ending above its footer. They are narrow
  * enough to leave a dialog's buttons free.
@@ -30,6 +34,7 @@ export function ToastWrapper() {
   return (
     <Toaster
       position="top-right"
+      className={BESIDE_WIDE_DIALOG}
       offset={{ top: 208, right: 16 }}
       visibleToasts={2}
       theme={theme.includes('dark') ? 'dark' : 'light'}

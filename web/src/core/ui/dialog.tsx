@@ -42,6 +42,7 @@ export function DialogContent({
     <Primitive.Portal>
       <Primitive.Overlay className={backdrop} />
       <Primitive.Content
+        data-size={size}
         className={cn(modalPanel, widths[size])}
         onOpenAutoFocus={(event) => {
           returnFocus.onOpenAutoFocus()
