@@ -44,7 +44,8 @@ it('finds a new version, downloads and verifies it, and replaces itself on reque
     // A download that was tampered with is not installed
     services.fail({ path: '/\\.exe$/', times: 1, status: 200, body: 'something else' })
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
-    await until('the offer again', async () => (await heardBy()).length > 1)
+    // The same version may have been offered twice before, so only the log tells when the download has failed
+    await until('the failure', () => updaterLog().includes('auto update download failed'))
     expect(await heardBy()).not.toContain('ready')
 
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
