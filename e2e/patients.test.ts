@@ -40,8 +40,12 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.getByText(/^sc-(?!5a0000)/).waitFor()
 
   // Search with the keyboard only. Patients who arrive don't push "Add new patient" away from under the pointer
-  const placeOfAdd = async () =>
-    (await page.getByRole('option', { name: 'Add new patient' }).boundingBox())?.y
+  const placeOfAdd = async () => {
+    const add = await page.getByRole('option', { name: 'Add new patient' }).elementHandle()
+    // The popover may still be opening
+    await add.waitForElementState('stable')
+    return (await add.boundingBox())?.y
+  }
   await correctAtFrontDesk(samplePatients.meera.oid, { fln: 'Meera Rao Sample' })
   services.fail({ path: '/history', delayMs: 500, times: 1 })
   await page.keyboard.press('/')

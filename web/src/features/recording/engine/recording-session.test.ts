@@ -327,7 +327,11 @@ it('warns until the next recording that the microphone is blocked', async () => 
 })
 
 describe('a session that was prepared earlier', () => {
-  const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+  // Just after midnight, a session of two minutes ago would be yesterday's
+  const noon = new Date().setHours(12, 0, 0, 0)
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: noon }))
+  afterEach(() => void vi.useRealTimers())
+  const minutesAgo = (minutes: number) => new Date(noon - minutes * 60_000).toISOString()
   const hoursAgo = (hours: number) => minutesAgo(hours * 60)
   const prepare = async (times: { created_at?: string; expires_at?: string }) => {
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', encounterId: 'e1' })
