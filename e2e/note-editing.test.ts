@@ -2,11 +2,14 @@ import { rmSync } from 'node:fs'
 import { expect, it, onTestFinished } from 'vitest'
 import { sleep } from '../common/sleep.ts'
 import type { ServicesServer } from '@services/server.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { openApp } from './harness/app.ts'
 import { startTestServices } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
+
+declare const blobApi: BridgeObjects['blobApi']
 
 const DOCUMENT_WRITES = { method: 'POST', path: '/documents' }
 
@@ -157,12 +160,23 @@ it('loses only the last seconds of typing when the program or the page crashes, 
     await first.page.keyboard.type(` ${word}`, { delay: 100 })
     typed += ` ${word}`
   }
-  // The save may have held everything so far
+  const isListed = () =>
+    first.page.evaluate(async () =>
+      new TextDecoder()
+        .decode((await blobApi.get('unsaved-typing', 'note.json'))!)
+        .includes('Clinical Notes'),
+    )
+  await until('everything to be saved', async () => !(await isListed()))
+  // A slow test must not give it the time for another save
+  const neverSaved = { method: 'POST', path: 'tiptap_json=true', delayMs: 3_600_000, drop: true }
+  services.fail(neverSaved)
   await first.page.keyboard.type(' 9')
   typed += ' 9'
   expect(await workspaceOf(first.page).note.textContent()).toContain(`salt water${typed}`)
+  await until('the list of unsaved notes', isListed)
   await first.program.call('kill').catch(() => {})
   await first.program.exited
+  services.clearFaults()
 
   const { page, program } = await openApp({ services, userData })
   const { note } = workspaceOf(page)
@@ -176,8 +190,7 @@ it('loses only the last seconds of typing when the program or the page crashes, 
   const savesBefore = savedNotes(services)
   await page.keyboard.type(' saved')
   await until('the save', () => savedNotes(services) > savesBefore)
-  // A slow test must not give it the time for another save
-  services.fail({ method: 'POST', path: 'tiptap_json=true', delayMs: 3_600_000, drop: true })
+  services.fail(neverSaved)
   await page.keyboard.type(' lost')
   // Playwright would pause the page that loads after the crash
   await page.context().browser()?.close()
