@@ -8,6 +8,7 @@ import {
   heldSessions,
   recordedSeconds,
   recordSpeech,
+  untilFreeToLeave,
   secondsIn,
 } from './harness/consultation.ts'
 import { startProgram, startTestServices, type Program } from './harness/program.ts'
@@ -87,9 +88,7 @@ it('resumes the final upload after a reload', async () => {
   await until('the upload', () => uploads() > earlier)
   const { id } = await latest()
   await until('the copy on this computer', () => existsSync(join(userData, 'file-storage', id, '1.mp3')))
-  await until('the page to allow it', () =>
-    page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))),
-  )
+  await untilFreeToLeave(page)
   await reload()
   await expectNothingMissing(spoken)
 })

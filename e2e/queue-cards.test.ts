@@ -4,8 +4,7 @@ import { clinicPatients } from '@services/sample/patients.ts'
 import type { SamplePatient } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
-import { recordSpeech } from './harness/consultation.ts'
-import { until } from './harness/until.ts'
+import { recordSpeech, untilFreeToLeave } from './harness/consultation.ts'
 
 /** The card's icon or button, the text in the session's header, the stored session's phase, and the appointment. */
 const STATES = {
@@ -121,9 +120,7 @@ it('shows and stores the same patient and state after each control of the queue'
     },
     Reload: async (patient) => {
       // The end of the visit may still be on its way back, though the queue shows it already
-      await until('the page to allow it', () =>
-        page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))),
-      )
+      await untilFreeToLeave(page)
       await page.reload()
       await openCard(patient)
     },

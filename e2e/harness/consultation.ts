@@ -38,6 +38,12 @@ export const recordedSeconds = (page: Page, least: number): Promise<number> =>
     return seconds >= least && seconds
   })
 
+/** Waits until nothing keeps the page from being left, such as a save. */
+export const untilFreeToLeave = (page: Page): Promise<boolean> =>
+  until('the page to be free to leave', () =>
+    page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))),
+  )
+
 /** Asserts that the service has all the audio, in consecutively numbered files, and got the right count at the end. */
 export function expectAllAudio({ files, end }: HeldSession, spokenSeconds: number): void {
   const sizes = Object.values(files)
