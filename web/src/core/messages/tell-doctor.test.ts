@@ -61,3 +61,14 @@ it('shows notifications of a loss while nobody uses the window, until it is over
   vi.advanceTimersByTime(3_600_000)
   expect(notifications).toHaveLength(5)
 })
+
+it('ends the notifications of a message that another one replaces', () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  const lose = () =>
+    tellDoctor({ id: 'microphone', text: 'No microphone', sessionId: 'ravi', isLosing: true })
+  lose()
+  lose()
+  expect(notifications).toHaveLength(2)
+  vi.advanceTimersByTime(3_600_000)
+  expect(notifications).toHaveLength(5)
+})

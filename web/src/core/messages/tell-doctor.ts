@@ -30,11 +30,12 @@ export function tellDoctor(message: Message): void {
   const { text, details, sessionId, kind = 'error', action, isLosing = false, isOver } = message
   if (isOver?.()) return
   const { id = crypto.randomUUID(), needsDoctor = isLosing === true || action !== undefined } = message
-  const stopNotifying = isLosing ? notifyWhileUnused(message) : () => {}
+  stopNotifying(id)
+  if (isLosing) notifyWhileUnused(id, message)
   toast.show(kind, sessionId ? withPatient(sessionId, text, needsDoctor) : text, {
     id,
     untilDismissed: needsDoctor,
-    onDismiss: stopNotifying,
+    onDismiss: () => stopNotifying(id),
     ...(details && { description: details }),
     ...(action && { action }),
   })
@@ -42,7 +43,7 @@ export function tellDoctor(message: Message): void {
   const unsubscribe = useAppStore.subscribe(() => {
     if (!isOver()) return
     unsubscribe()
-    stopNotifying()
+    stopNotifying(id)
     toast.dismiss(id)
   })
 }
@@ -68,20 +69,26 @@ const isUsed = () => document.hasFocus() && performance.now() - lastUsedAt < USE
 const REPEAT_AFTER_MS = 120_000
 const MAX_REPEATS = 3
 
-/** Shows a notification as soon as nobody uses the window, and repeats it. The returned function ends this. */
-function notifyWhileUnused({ text, details = '', isLosing, isOver }: Message): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
+/** The timers of notifications, by the id of their message. */
+const timers = new Map<string, ReturnType<typeof setTimeout>>()
+
+function stopNotifying(id: string): void {
+  clearTimeout(timers.get(id))
+  timers.delete(id)
+}
+
+/** Shows a notification as soon as nobody uses the window, and repeats it. */
+function notifyWhileUnused(id: string, { text, details = '', isLosing, isOver }: Message): void {
   let shown = 0
   const check = () => {
     if (isOver?.()) return
-    if (isUsed()) timer = setTimeout(check, USED_WITHIN_MS)
+    if (isUsed()) timers.set(id, setTimeout(check, USED_WITHIN_MS))
     else {
       getPlatform()
         .notifier.show(text, { body: details, onlyInCall: isLosing === 'in a call' })
         .catch((error: unknown) => console.error('The notification could not be shown:', error))
-      if (shown++ < MAX_REPEATS) timer = setTimeout(check, REPEAT_AFTER_MS)
+      if (shown++ < MAX_REPEATS) timers.set(id, setTimeout(check, REPEAT_AFTER_MS))
     }
   }
   check()
-  return () => clearTimeout(timer)
 }
