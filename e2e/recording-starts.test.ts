@@ -115,3 +115,18 @@ it('records one session for the right patient with their context, however a reco
     await note.getByText(`About ${name}`).waitFor()
   }
 })
+
+it('says that the microphone is blocked, whatever should have started the recording', async () => {
+  const { page, program } = await openApp({ settings: { platform: 'darwin' } })
+  await program.call('setMicrophone', 'denied')
+  const { press } = workspaceOf(page)
+  const blocked = page.getByText('Microphone access blocked')
+  await press('New Session')
+  await press('Start transcribing')
+  await blocked.waitFor()
+  await press('Dismiss')
+  await blocked.waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'Queue' }).click()
+  await page.getByRole('button', { name: 'Start recording' }).first().click()
+  await blocked.waitFor()
+})

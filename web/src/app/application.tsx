@@ -44,7 +44,6 @@ export function Application() {
           <Route path="*" element={<NotFoundPage />} />
         </Routes>
       </RootLayout>
-      <ToastWrapper />
     </ThemeProvider>
   )
 }
@@ -66,6 +65,7 @@ function RootLayout({ children }: { children: ReactNode }) {
               </BrowserRouter>
             </DesktopAuthBootstrap>
           </QueryClientRoot>
+          <ToastWrapper />
         </PlatformProvider>
       </TelemetryInit>
     </RootErrorBoundary>
