@@ -419,3 +419,18 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
     await expect.poll(() => buttons.count()).toBe(before - 1)
   }
 })
+
+it('takes the next letters after a message was closed', async () => {
+  const { page } = await openApp()
+  const { note } = workspaceOf(page)
+  const line = note.getByText('Drink plenty')
+  await line.click()
+  await page.keyboard.press('End')
+  await page.context().setOffline(true)
+  const cross = page.getByRole('button', { name: 'Close toast' })
+  await page.keyboard.type(' and')
+  await cross.click()
+  await page.keyboard.type(' walk')
+  await page.context().setOffline(false)
+  await line.filter({ hasText: 'and walk' }).waitFor()
+})

@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react'
+import type { CSSProperties, MouseEvent } from 'react'
 import { Toaster } from 'sonner'
 import { useTheme } from '../ui/theme/theme-provider'
 
@@ -25,6 +25,11 @@ const colours = Object.fromEntries([
 const BESIDE_WIDE_DIALOG =
   '[body:has([data-size=xl])_&]:top-72! [body:has([data-size=xl])_&]:right-auto! [body:has([data-size=xl])_&]:left-2!'
 
+/** Closing a toast leaves the focus where the doctor types. */
+function keepFocus(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('[data-close-button]')) event.preventDefault()
+}
+
 /**
  * Where the page's toasts appear: at the right, below the bars of a session, and ending above its footer. They are narrow
  * enough to leave a dialog's buttons free.
@@ -32,18 +37,24 @@ const BESIDE_WIDE_DIALOG =
 export function ToastWrapper() {
   const { theme } = useTheme()
   return (
-    <Toaster
-      position="top-right"
-      className={BESIDE_WIDE_DIALOG}
-      offset={{ top: 208, right: 16 }}
-      visibleToasts={2}
-      theme={theme.includes('dark') ? 'dark' : 'light'}
-      richColors
-      closeButton
-      expand
-      style={colours}
-      // A modal dialog disables pointer events on everything else.
-      toastOptions={{ className: 'pointer-events-auto font-sans! shadow-overlay!' }}
-    />
+    <div role="presentation" className="contents" onMouseDown={keepFocus}>
+      <Toaster
+        position="top-right"
+        className={BESIDE_WIDE_DIALOG}
+        offset={{ top: 208, right: 16 }}
+        visibleToasts={2}
+        theme={theme.includes('dark') ? 'dark' : 'light'}
+        richColors
+        closeButton
+        expand
+        style={colours}
+        // A modal dialog disables pointer events on everything else.
+        toastOptions={{
+          className: 'pointer-events-auto font-sans! shadow-overlay!',
+          // A long list would cover the session's footer
+          descriptionClassName: 'max-h-[calc(100dvh-23rem)] not-has-[button]:overflow-y-auto',
+        }}
+      />
+    </div>
   )
 }

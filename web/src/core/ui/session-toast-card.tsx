@@ -55,7 +55,14 @@ export function SessionToastCard({
         action={actionComponent}
       />
       {onClose && (
-        <Button variant="quiet" size="icon-sm" aria-label="Dismiss" className="-my-1 -mr-1" onClick={onClose}>
+        <Button
+          data-close-button
+          variant="quiet"
+          size="icon-sm"
+          aria-label="Dismiss"
+          className="-my-1 -mr-1"
+          onClick={onClose}
+        >
           <X />
         </Button>
       )}

@@ -64,9 +64,12 @@ export class EditorActivity {
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
     container.addEventListener('mousedown', this.restoreCaret, { signal: connection.signal })
     container.addEventListener('click', this.leaveTextElsewhere, options)
-    // A press on a non-focusable element, or outside an open menu, also leaves the editor
+    // A press on a non-focusable element, or outside an open menu, also leaves the editor. Closing a message doesn't
     const onPress = ({ target }: Event) => {
-      const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
+      const isOutside =
+        target instanceof Element &&
+        !wrapper.contains(target) &&
+        !target.closest(`${POPUPS}, [data-close-button]`)
       if (isOutside && this.isFocused) this.blur()
     }
     document.addEventListener('mousedown', onPress, options)
