@@ -64,11 +64,21 @@ it('shows notifications of a loss while nobody uses the window, until it is over
 
 it('ends the notifications of a message that another one replaces', () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
-  const lose = () =>
-    tellDoctor({ id: 'microphone', text: 'No microphone', sessionId: 'ravi', isLosing: true })
-  lose()
-  lose()
+  const lose = (isOver?: () => boolean) =>
+    tellDoctor({
+      id: 'microphone',
+      text: 'No microphone',
+      sessionId: 'ravi',
+      isLosing: true,
+      ...(isOver && { isOver }),
+    })
+  lose(() => false)
+  lose(() => false)
   expect(notifications).toHaveLength(2)
   vi.advanceTimersByTime(3_600_000)
   expect(notifications).toHaveLength(5)
+  // What can't be over, such as a recording that was cut off, is told once
+  lose()
+  vi.advanceTimersByTime(3_600_000)
+  expect(notifications).toHaveLength(6)
 })

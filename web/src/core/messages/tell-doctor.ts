@@ -77,7 +77,7 @@ function stopNotifying(id: string): void {
   timers.delete(id)
 }
 
-/** Shows a notification as soon as nobody uses the window, and repeats it. */
+/** Shows a notification as soon as nobody uses the window. It is repeated only if the message tells when it is over. */
 function notifyWhileUnused(id: string, { text, details = '', isLosing, isOver }: Message): void {
   let shown = 0
   const check = () => {
@@ -87,7 +87,7 @@ function notifyWhileUnused(id: string, { text, details = '', isLosing, isOver }:
       getPlatform()
         .notifier.show(text, { body: details, onlyInCall: isLosing === 'in a call' })
         .catch((error: unknown) => console.error('The notification could not be shown:', error))
-      if (shown++ < MAX_REPEATS) timers.set(id, setTimeout(check, REPEAT_AFTER_MS))
+      if (isOver && shown++ < MAX_REPEATS) timers.set(id, setTimeout(check, REPEAT_AFTER_MS))
     }
   }
   check()
