@@ -6,7 +6,6 @@ import { Popover, PopoverAnchor, toast } from '@/core/ui'
 import { AttachmentPickerPopover } from '../records/attachment/attachment-picker-popover'
 import { ContextActionButton, ContextChip, ContextPicker } from './context-controls'
 import {
-  ADD_FAILED,
   fileToastId,
   handleRemoveAttachment,
   handleReplaceAttachment,
@@ -31,7 +30,7 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
     if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return
     const result = await handleReplaceAttachment(sessionId, { ...item, patientOid })
     if (result.outcome !== 'failed') return toast.dismiss(fileToastId(sessionId))
-    tellDoctor({ sessionId, text: ADD_FAILED, needsDoctor: true, id: fileToastId(sessionId) })
+    tellDoctor({ sessionId, text: result.message, needsDoctor: true, id: fileToastId(sessionId) })
   }
   async function remove(): Promise<void> {
     telemetry.log({ name: 'remove_attachment_from_context_clicked', properties: { session_id: sessionId } })

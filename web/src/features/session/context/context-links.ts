@@ -179,7 +179,7 @@ async function removeLinkedSession(sessionId: string, txnId: string): Promise<vo
   tellDoctor({ sessionId, text: 'Failed to unlink session. Please try again.' })
 }
 
-export const ADD_FAILED = "Couldn't add to context. Please try again."
+const ADD_FAILED = "Couldn't add to context. Please try again."
 /** Of the message that a file is missing. */
 export const fileToastId = (sessionId: string) => `context-file-${sessionId}`
 

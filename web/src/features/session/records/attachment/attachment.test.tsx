@@ -101,7 +101,7 @@ it('keeps the file that was chosen last, though the upload of the first one ends
 
 it.each([
   ['/mr/', 'Upload failed'],
-  ['/context', "Couldn't add to context. Please try again."],
+  ['/context', 'This file has too many pages'],
 ])('keeps the message about a file that failed at %s after the list was closed', async (path, text) => {
   const services = await connectStandIns()
   configureSDK()
@@ -110,7 +110,11 @@ it.each([
   let release = () => {}
   const heldUntil = new Promise<void>((done) => (release = done))
   services.fail({ method: 'POST', path: '/mr/', heldUntil, ...(path === '/mr/' && { status: 503 }) })
-  services.fail({ path: '/context', status: 503 })
+  services.fail({
+    path: '/context',
+    status: 400,
+    body: { error: { message: 'This file has too many pages' } },
+  })
   renderPage(<AttachmentLink sessionId="s1" patientOid="p1" />)
   fireEvent.click(screen.getByText('Add attachment'))
   fireEvent.drop(await screen.findByText(/Click to upload/), {
