@@ -89,6 +89,8 @@ export function MarkdownEditor({ label, placeholder, initialValue, onChange }: M
     // Undo would remove the initial text.
     codemirror.clearHistory()
     codemirror.getInputField().setAttribute('aria-label', label)
+    // Its text is no field, and a double click selects a word
+    codemirror.getWrapperElement().setAttribute('data-repeats', '')
     // Tab leaves the field, as everywhere else in a form.
     codemirror.addKeyMap({ Tab: false, 'Shift-Tab': false })
     // A placeholder such as "<dose>" counts as an open tag, and would indent the next lines.
