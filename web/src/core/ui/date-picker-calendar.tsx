@@ -28,6 +28,7 @@ export function DatePickerCalendar({
   return (
     <DayPicker
       showOutsideDays={showOutsideDays}
+      fixedWeeks
       className={cn('w-fit select-none', className)}
       classNames={{
         months: 'relative flex gap-6',
