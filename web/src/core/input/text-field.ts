@@ -9,4 +9,4 @@ export const isInTextField = (target: EventTarget | null): boolean =>
  * doctor opens it.
  */
 export const isCaretInTab = () =>
-  isInTextField(document.activeElement) && document.activeElement!.closest('[role=tabpanel]') !== null
+  isInTextField(document.activeElement) && document.activeElement!.closest('main [role=tabpanel]') !== null

@@ -268,8 +268,9 @@ it.each([
   ["doesn't close a form", 'dialog', '/session'],
   ["doesn't hide a field with the caret", 'tabpanel', '/session'],
 ])("a recording's page %s in the last one's, if neither has a patient", (_what, role, after) => {
-  const field = document.body.appendChild(document.createElement('input'))
-  onTestFinished(() => field.remove())
+  const main = document.body.appendChild(document.createElement('main'))
+  const field = main.appendChild(document.createElement('input'))
+  onTestFinished(() => main.remove())
   store().setSessionV2Content('last', { phase: 'output' })
   const { command } = openShell('/session?id=last')
   session('recording')

@@ -100,7 +100,8 @@ it.each([
 })
 
 it('leaves the tab open that has the caret in a field, and only adds the finished note', () => {
-  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea></div><input>'
+  document.body.innerHTML = `<main><div role="tabpanel"><textarea></textarea></div></main>
+    <aside><div role="tabpanel"><input></div></aside>`
   onTestFinished(() => void (document.body.innerHTML = ''))
   const [cell, elsewhere] = document.querySelectorAll<HTMLElement>('textarea, input')
   setSession({ phase: 'processing', session_config })

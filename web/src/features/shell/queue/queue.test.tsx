@@ -120,7 +120,13 @@ describe('starting from a card', () => {
 })
 
 const typeInNote = async (user: UserEvent) => {
-  render(<textarea aria-label="Note" />, { wrapper: (props) => <div role="tabpanel" {...props} /> })
+  render(
+    <main>
+      <div role="tabpanel">
+        <textarea aria-label="Note" />
+      </div>
+    </main>,
+  )
   await user.type(screen.getByLabelText('Note'), 'Review in')
 }
 
