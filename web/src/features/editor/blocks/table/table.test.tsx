@@ -67,6 +67,15 @@ describe('catalogue cells', () => {
     }
   })
 
+  it.each([
+    [' 5 mg', '5 mg'],
+    [' 10 mg', ''],
+  ])('with "%s" typed into the name of a medicine of 5 mg, its strength is "%s"', async (typed, strength) => {
+    const note = await openNote(tableOf('medication', [{ drug_name: 'Amlodipine', strength: '5 mg' }]))
+    await userEvent.type(cell('Medicine'), typed)
+    expect(note.attrs('medicationRow')).toMatchObject([{ strength }])
+  })
+
   it('opens the list once the pointer rests, and keeps the focus when Escape closes it', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     await userEvent.type(cell('Medicine'), 'dextro')
@@ -306,7 +315,7 @@ describe('rows and columns', () => {
     await userEvent.type(cell('Status'), 'Low{Enter}')
     await userEvent.type(cell('Value'), '1')
     expect(note.attrs('labResultRow')).toMatchObject([
-      { value: '71', date: '', customFields: { date: '' }, out_of_range: 'Low' },
+      { value: '71', date: '', customFields: { date: '' }, out_of_range: '' },
     ])
   })
 

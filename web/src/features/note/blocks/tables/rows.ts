@@ -108,7 +108,7 @@ export function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
   return strength && namesStrength && !isSame ? { strength: '' } : {}
 }
 
-/** The day on which a copied value was measured goes with that value. */
+/** The day on which a copied value was measured goes with that value, and so does its status: 8.2 is not "Normal". */
 export function withoutMeasuredDay(
   { supportsConflict }: TableConfig,
   { key, kind }: TableColumn,
@@ -120,7 +120,7 @@ export function withoutMeasuredDay(
   if (!supportsConflict) return MEASURED_ON.test(notes) ? { notes: notes.replace(MEASURED_ON, '') } : {}
   const customFields = recordOrEmpty(row.customFields)
   const isShown = Boolean(row.date) && customFields.date === row.date
-  return { date: '', ...(isShown && { customFields: { ...customFields, date: '' } }) }
+  return { date: '', out_of_range: '', ...(isShown && { customFields: { ...customFields, date: '' } }) }
 }
 
 /** "5.2 mmol/L", "2.1 lakh" or "12 g%" */

@@ -71,6 +71,7 @@ export function autocompleteTextPatch(
     ...set(onSelect?.nalvoIdAttr, ''),
     ...set(onSelect?.unitsAttr, []),
     ...(pill ? pillSelection(pills, cellText(pill[pills.optionIdKey]), true) : withoutPills(pills)),
+    ...withoutOtherStrength(row, text),
     ...(onSelect && withoutSuggestedValues(config)),
   }
 }
