@@ -56,6 +56,15 @@ it('shows the right weekday when only the day is changed', async () => {
   expect(note.row()).toEqual(['Thu, 14 Mar 24', '', '2024-03-14'])
 })
 
+it('shows the right weekday when the year is typed in full', async () => {
+  const note = await openFollowUp({ date: '2027-01-06' })
+  const { pos } = note.find('followUpDateText')[0]!
+  const to = pos + 1 + 'Wed, 6 Jan 27'.length
+  await act(async () => void note.editor.commands.setTextSelection({ from: to - 2, to }))
+  await note.keys('2', '0', '2', '7')
+  expect(note.row()).toEqual(['Wed, 6 Jan 2027', '', '2027-01-06'])
+})
+
 it('offers dates for a digit that replaces the selected text', async () => {
   const note = await openFollowUp({ date: 'Soon' })
   const from = note.find('followUpDateText')[0]!.pos + 1
@@ -74,6 +83,7 @@ it('keeps the time of day when a day is picked in the calendar', async () => {
 it.each([
   ['After 5 Days', 'Sun, 10 Mar 24', '2024-03-10T15:30:00'],
   ['2 weeks', 'Tue, 19 Mar 24', '2024-03-19T15:30:00'],
+  ['After 2 Weeks, fasting', 'Tue, 19 Mar 24', '2024-03-19T15:30:00'],
   ['after 3 days', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
   ['After 3', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],
   ['After 3 Days to review reports', 'Thu, 7 Mar 24', '2024-03-07T15:30:00'],

@@ -43,10 +43,10 @@ const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr,
   if (date && text === formatShortDate(date)) return
   const typedIsoDate = isoFromTypedDate(isoDate, text)
   setIsoDate(tr, rowPos, typedIsoDate, '')
-  // When only the day was changed, the weekday follows
+  // When only the day or the year was changed, the weekday follows
   const typedDate = parseIsoDate(typedIsoDate)
-  const [weekday, day] = typedDate ? formatShortDate(typedDate).split(',') : []
-  if (day && text.slice(3) === `,${day}`) tr.insertText(weekday!, fieldPos + 1, fieldPos + 4)
+  if (typedDate && /^(sun|mon|tue|wed|thu|fri|sat),/i.test(text))
+    tr.insertText(formatShortDate(typedDate).slice(0, 3), fieldPos + 1, fieldPos + 4)
 })
 
 export const followUpExtensions = [

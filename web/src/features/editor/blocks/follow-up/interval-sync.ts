@@ -20,7 +20,7 @@ function countAnew(before: EditorState, { doc, tr }: EditorState) {
   const counted = isoForChangedInterval(isoDate, key.getState(before) ?? text, text)
   const isInWords = !isoDate && row.firstChild!.content.size > 0
   if (counted === isoDate || isInWords) return null
-  applyFollowUpDate(tr, rowPos, parseIsoDate(counted)!, text)
+  applyFollowUpDate(tr, rowPos, parseIsoDate(counted)!, text.split(',')[0]!)
   return tr
 }
 

@@ -39,9 +39,9 @@ export function followUpRemark(text: string): string {
   return (isoFromInterval('', interval) ? remark.join(',') : text).trim()
 }
 
-/** The text beside a date moves it only if the whole text is another interval than before. */
+/** The text beside a date moves it only if what stands before the first comma is another interval than before. */
 export function isoForChangedInterval(iso: string, previous: string, text: string): string {
-  const [before, now] = [previous, text].map((interval) => isoFromInterval(iso, interval))
+  const [before, now] = [previous, text].map((words) => isoFromInterval(iso, words.split(',')[0]!))
   // Counted again on a later day than the visit's, "1 week" would move the date
   return now && now !== before ? now : iso
 }
