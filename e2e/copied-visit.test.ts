@@ -98,10 +98,11 @@ it('copies every kind of section of an earlier visit, once, and leaves what the 
   await press('Collapse Ask AI')
 
   const copied = laterFields(earlier, publishedNote.daysAgo).slice(0, -FIELDS_KEPT)
-  for (const message of [/Copied to note, except.* details: \w/, /Nothing was changed.* details: \w/]) {
+  for (const outcome of ['Copied to note, except', 'Nothing was changed']) {
     await press('Copy all sections to note')
     await page.getByRole('menuitem', { name: 'Today' }).click()
-    await page.getByText(message).waitFor()
+    const message = page.locator('[data-sonner-toast]').filter({ hasText: outcome })
+    await message.getByText(/Not copied: \w/).waitFor()
     await tab('Today').and(page.locator('[aria-selected=true]')).waitFor()
     await expect.poll(async () => (await fields()).filter((text) => !isTodays(text))).toEqual(copied)
     expect((await fields()).filter(isTodays)).toEqual(todays)

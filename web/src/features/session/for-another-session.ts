@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { comparableDay, dayMonthYear, localDayText, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import {
+  addDays,
   followUpRemark,
   formatShortDate,
   isoFromInterval,
@@ -112,7 +113,9 @@ const laterRules = (day: string): Rules => ({
     const [date, interval] = childrenOf(row)
     if (!row.attrs?.isoDate || !date || !interval) return row
     const remark = withText(interval, followUpRemark(textOf(interval)))
-    return hasPassed(parseIsoDate(fieldText(row.attrs.isoDate)))
+    const due = parseIsoDate(fieldText(row.attrs.isoDate))
+    // Who comes up to two days early is here for that appointment
+    return hasPassed(due && day ? addDays(due, -2) : due)
       ? { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
       : { ...row, content: [date, remark] }
   },

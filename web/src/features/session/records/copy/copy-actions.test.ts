@@ -1,8 +1,9 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { dayMonthYear, localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore } from '@/core/store'
+import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
 import { addDays, formatShortDate, labResultTableConfig, withoutMeasuredDay } from '@/features/note/blocks'
@@ -94,9 +95,28 @@ it('distinguishes new, repeated and conflicting readings', async () => {
     'Copied to note',
     'Already in this note',
     'Already in this note with a different reading. Review the conflict',
-    'Meera Sample: Copied to note, except for entries that it has with other details: Haemoglobin',
+    'Meera Sample: Copied to note, except for entries that it has with other details',
   ])
   expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13')
+})
+
+it('says what it has not copied until another session is on screen', async () => {
+  const [show, dismiss] = [vi.spyOn(toast, 'show'), vi.spyOn(toast, 'dismiss')]
+  const medicines = (dosage: string) =>
+    sectionOf('MEDICATION_TABLE', { rows: [{ drug_name: 'Insulin', dosage }] })
+  const copy = (dosage: string) =>
+    copyToNote(sessionId, documentId, { kind: 'sections', sectionBlocks: [medicines(dosage)] })
+  const leave = markSessionOnScreen(sessionId)
+  await copy('14 units')
+  await copy('10 units')
+  expect(show.mock.lastCall![2]).toMatchObject({
+    description: 'Not copied: Insulin (10 units)',
+    untilDismissed: true,
+  })
+  leave()
+  onTestFinished(markSessionOnScreen('next'))
+  useAppStore.setState({})
+  expect(dismiss).toHaveBeenCalledWith(show.mock.lastCall![2]!.id)
 })
 
 it('writes nothing when the note cannot be read', async () => {
@@ -296,9 +316,9 @@ it('copies the date of a follow-up unless it has passed, without the interval, w
     const section = { kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload } as const
     return copiedSection(section)
   }
-  const [today, tomorrow] = [new Date(), addDays(new Date(), 1)]
-  expect(copied('30 days', localDayText(today))).toBe('### Follow-up\n\n**Notes**: Bring reports')
-  expect(copied('30 days', localDayText(tomorrow))).toContain(formatShortDate(tomorrow))
+  const [inTwoDays, inThreeDays] = [addDays(new Date(), 2), addDays(new Date(), 3)]
+  expect(copied('30 days', localDayText(inTwoDays))).toBe('### Follow-up\n\n**Notes**: Bring reports')
+  expect(copied('30 days', localDayText(inThreeDays))).toContain(formatShortDate(inThreeDays))
   for (const [interval, shown] of [
     ['30 days', ''],
     ['After 1 week, fasting', ' (fasting)'],

@@ -2,7 +2,7 @@
 // resolves to whether the target now has the content.
 import type { JSONContent } from '@tiptap/core'
 import { tellDoctor } from '@/core/messages'
-import { sessionOf, useAppStore, type SessionUiState } from '@/core/store'
+import { isOnlyAnotherSessionOnScreen, sessionOf, useAppStore, type SessionUiState } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { getOpenEditor } from '@/features/note'
 import { cellText } from '@/features/note/blocks'
@@ -84,14 +84,19 @@ async function report(
     return 'failed'
   })
   // Such as "Telmisartan (stopped)", which the note still has as active
-  const names = outcome === 'failed' ? [] : [...new Set(differing)].filter(Boolean)
-  const list = names.length > 0 ? `: ${names.join(', ')}` : ''
+  const leftOut = outcome === 'failed' ? [] : [...new Set(differing)].filter(Boolean)
+  const isAway = () => isOnlyAnotherSessionOnScreen(openSessionId)
   tellDoctor({
     sessionId: openSessionId,
     kind: KINDS[outcome],
-    text: messages[outcome] + list,
+    text: messages[outcome],
     // Nothing in the note shows what it does not have
-    needsDoctor: outcome === 'failed' || names.length > 0,
+    needsDoctor: outcome === 'failed' || leftOut.length > 0,
+    ...(leftOut.length > 0 && {
+      details: `Not copied: ${leftOut.join(', ')}`,
+      // It must not stay over the next patient's note
+      ...(!isAway() && { isOver: isAway }),
+    }),
   })
   return hasArrived(outcome)
 }

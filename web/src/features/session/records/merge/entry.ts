@@ -47,6 +47,18 @@ function cellsOf({ type, attrs = {}, content = [] }: JSONContent): [key: string,
   ]
 }
 
+/** Such as "Insulin 30/70 (10 units, At night)". */
+export function withDetails(name: string, details: unknown[]): string {
+  const texts = new Set(details.map((one) => cellText(one).trim()).filter(Boolean))
+  return texts.size > 0 ? `${name} (${[...texts].join(', ')})` : name
+}
+
+export const describe = (row: JSONContent) =>
+  withDetails(
+    shownName(row),
+    cellsOf(row).map(([, cell]) => cell),
+  )
+
 function detailsOf(row: JSONContent): string[] {
   const details = cellsOf(row).flatMap(([key, cell]) => {
     const text = comparableDay(normalised(cell)).replace(/(?<=\d) (?=[a-z])/g, '')

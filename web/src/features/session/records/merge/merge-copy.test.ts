@@ -174,8 +174,17 @@ describe('sections', () => {
     expect(copy(note, table(kind, incoming))).toMatchObject({
       outcome: 'different',
       mergedContent: note,
-      differing: [Object.values(incoming)[0]],
+      differing: [expect.stringContaining(Object.values(incoming)[0]!)],
     })
+  })
+
+  it('says what it leaves out, with the dose', () => {
+    const insulin = (dosage: string, frequency: string) => ({ drug_name: 'Insulin 30/70', dosage, frequency })
+    const morning = insulin('14 units', 'Morning')
+    const copied = table('MEDICATION_TABLE', morning, insulin('10 units', 'At night'))
+    expect(copy([table('MEDICATION_TABLE', morning)], copied).differing).toEqual([
+      'Insulin 30/70 (10 units, At night)',
+    ])
   })
 
   it('never describes or denies a complaint by an earlier one', () => {

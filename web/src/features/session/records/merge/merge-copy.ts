@@ -8,6 +8,7 @@ import {
   sectionsToMarkdown,
   type LabResultInput,
 } from '@/features/note/sections'
+import { withDetails } from './entry'
 import { childrenOf } from './nodes'
 import { mergeSectionBlocks } from './sections'
 
@@ -30,7 +31,7 @@ export interface CopyMergeResult {
   mergedContent: JSONContent[]
   /** What to add to the note's markdown. */
   block: string
-  /** The entries whose own details the note kept. */
+  /** What was not copied, since the note kept its own details of it. */
   differing?: string[]
 }
 
@@ -66,7 +67,10 @@ export function mergeCopiedSections(
     if (merge.conflicts.length === 0) return { ...result, outcome: 'copied' }
     if (merge.added === 0) return { ...result, outcome: 'conflict' }
     // Their rows may be out of view, above the new ones
-    return { ...result, outcome: 'partly', differing: merge.conflicts }
+    const differing = copy.readings
+      .filter(({ name }) => merge.conflicts.includes(name))
+      .map(({ name, value, unit }) => withDetails(name, [`${value} ${unit}`]))
+    return { ...result, outcome: 'partly', differing }
   }
   const isHtml = copy.kind === 'html'
   const block = isHtml ? htmlToMarkdown(copy.text) : textToMarkdown(copy.text)

@@ -1,7 +1,7 @@
 // Merges copied rows into one of the note's tables or lists. What the note has, it keeps.
 import type { JSONContent } from '@tiptap/core'
 import { cellText } from '@/features/note/blocks'
-import { entryOf, isBlankRow, shownName, type Entry } from './entry'
+import { describe, entryOf, isBlankRow, type Entry } from './entry'
 import { childrenOf } from './nodes'
 
 /** Two relatives' illnesses and two days' readings are different entries. */
@@ -25,7 +25,7 @@ export interface RowChanges {
   additions: JSONContent[]
   /** How many it had already. */
   skipped: number
-  /** The names of those that it has with other details. */
+  /** Those that it has with other details, as text. */
   differing: string[]
 }
 
@@ -52,7 +52,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent, copi
     // Else a copied entry that the note has already is left out, and named if it differs
     if (isKnown || !(same.length === 0 || canFill || isAllergy)) {
       changes.skipped++
-      if (!isKnown) changes.differing.push(shownName(entry.row))
+      if (!isKnown) changes.differing.push(describe(entry.row))
       continue
     }
     const blank = rows.findIndex((row) => canFill && row === same[0]?.row)

@@ -11,7 +11,7 @@ import {
 } from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { childrenOf, isRowContainer, normalised, textOf } from './nodes'
-import { isBlankRow, shownName } from './entry'
+import { describe, isBlankRow, withDetails } from './entry'
 import { mergeCopiedRows, type RowChanges } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
@@ -25,7 +25,7 @@ export interface SectionMergeResult {
   content: JSONContent[]
   /** Rows and sections that were there already. */
   skipped: number
-  /** The names of rows that were there already, with another dose, status or other detail. They keep theirs. */
+  /** Rows that were there already, with another dose, status or other detail, as text. They keep theirs. */
   differing: string[]
   /** The rows of this copy that the note's own tables and lists have got. */
   copied: Set<JSONContent>
@@ -195,7 +195,7 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     // "No known allergy" is untrue beside the note's amoxicillin
     const denials = hasAllergies ? allergiesIn([given]).filter(deniesAllergies) : []
     result.skipped += denials.length
-    result.differing.push(...denials.map(shownName))
+    result.differing.push(...denials.map(describe))
     const blocks = childrenOf(given).flatMap((block) =>
       withoutRows(block, (row) => isBlankRow(row) || denials.includes(row)),
     )
@@ -221,7 +221,7 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     else if (texts.includes(text)) result.skipped++
     else if (SINGLE_KINDS.includes(incoming.attrs?.kind) && texts.some(Boolean)) {
       result.skipped++
-      result.differing.push(cellText(incoming.attrs?.displayName))
+      result.differing.push(withDetails(cellText(incoming.attrs?.displayName), childrenOf(first).map(textOf)))
     } else {
       const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
       result.content.push({ ...incoming, attrs })
