@@ -13,8 +13,8 @@ import type { AgentEvent } from './run-snapshot'
 
 export const RUN_FAILED = 'AG-UI run failed:'
 export const CONNECTION_LOST = 'Connection lost before the note finished generating.'
-/** How long the service may stay silent, before the note and within it. */
-const SILENCE_LIMIT_MS = 60_000
+/** How long the service may stay silent, before the note and within it. After a minute's pause, it often goes on. */
+const SILENCE_LIMIT_MS = 180_000
 
 export interface RunParams {
   sessionId: string

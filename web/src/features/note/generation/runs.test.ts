@@ -245,6 +245,9 @@ it.each([{}, { breaks: true }, { stalls: true }])(
       })
     const outcome = run()
     await vi.advanceTimersByTimeAsync(120_000)
+    // The service may go on after a pause
+    expect(isRunActive(getAgentRunSnapshot('auto:d1'))).toBe('stalls' in how)
+    await vi.advanceTimersByTimeAsync(120_000)
     expect(await outcome).toMatchObject({ phase: 'finished', error: null })
     expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
   },
