@@ -1,7 +1,8 @@
 import { isRecord } from '@common/is-record.ts'
 import { useAppStore } from '@/core/store'
 import { loadSessionDetails } from '@/features/recording/engine'
-import { confirmVersion, fetchDocument, knownVersions } from './document-json'
+import { confirmVersion, fetchDocument, holdsEarlier, knownVersions } from './document-json'
+import { documentSaveQueue } from './saving/save-queue'
 import { unsavedRequestOf } from './saving/unsaved-requests'
 
 export class ChangedElsewhereError extends Error {
@@ -20,7 +21,7 @@ export async function refreshIfChangedElsewhere(
 ): Promise<boolean> {
   const known = knownVersions.get(documentId)?.latest
   if (!known || unsavedRequestOf(documentId) || isEdited()) return false
-  const [{ tiptapJson: stored }, { comparableContent }] = await Promise.all([
+  const [{ tiptapJson: stored }, { blocksToMarkdown, comparableContent }] = await Promise.all([
     fetchDocument(sessionId, documentId),
     // Not needed for the first screen
     import('../sections'),
@@ -29,6 +30,12 @@ export async function refreshIfChangedElsewhere(
   if (known !== knownVersions.get(documentId)?.latest || !isRecord(stored) || isEdited()) return false
   if (comparableContent(stored) === comparableContent(known)) {
     confirmVersion(documentId, known)
+    return false
+  }
+  if (await holdsEarlier(documentId, stored)) {
+    const markdown = blocksToMarkdown(known.content ?? [])
+    const request = { sessionId, documentId, json: known, markdown }
+    await documentSaveQueue({ ...request, preserveTyping: true, staysPublished: true })
     return false
   }
   useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })

@@ -37,14 +37,33 @@ interface KnownVersion {
   /** As this page has last opened or saved it. Another computer may have changed it since. */
   latest: JSONContent
   confirmedAt: number
-  /** What the server holds if nobody else has written: also each later version whose save may have arrived. */
+  /** What the server holds if nobody else has written: also each version whose save may have arrived, or still arrive. */
   candidates: Set<JSONContent>
 }
 
 export const knownVersions = new Map<string, KnownVersion>()
 
+/** A save that this page has given up can still arrive, even after a later one. */
+const givenUp = new WeakSet<JSONContent>()
+
 export function confirmVersion(documentId: string, latest: JSONContent): void {
-  knownVersions.set(documentId, { latest, confirmedAt: Date.now(), candidates: new Set([latest]) })
+  const earlier = [...(knownVersions.get(documentId)?.candidates ?? [])].filter((one) => givenUp.has(one))
+  knownVersions.set(documentId, {
+    latest,
+    confirmedAt: Date.now(),
+    candidates: new Set([latest, ...earlier]),
+  })
+}
+
+/** Whether the server holds an earlier version of this page's own, since a slow save has arrived after the latest one. */
+export async function holdsEarlier(documentId: string, stored: JSONContent): Promise<boolean> {
+  const { latest, candidates = [] } = knownVersions.get(documentId) ?? {}
+  const earlier = [...candidates].filter((one) => givenUp.has(one))
+  if (!latest || givenUp.has(latest) || earlier.length === 0) return false
+  // Not needed for the first screen
+  const { comparableContent } = await import('../sections')
+  const held = comparableContent(stored)
+  return comparableContent(latest) !== held && earlier.some((one) => comparableContent(one) === held)
 }
 
 /** The stored editor document, upgraded to current node types. An empty document counts as missing. */
@@ -75,9 +94,11 @@ export async function saveDocumentJson(
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
     const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
+    givenUp[response.ok ? 'delete' : 'add'](tiptap_json)
     if (response.ok) confirmVersion(document_id, tiptap_json)
     return response.ok
   } catch (error) {
+    givenUp.add(tiptap_json)
     const extra = { action: 'save_document_json', session_id, doc_id: document_id }
     telemetry.error(error, { domain: 'api', component: 's3', extra })
     return false

@@ -9,6 +9,7 @@ import {
   finishWithdrawal,
   loadDocumentContent,
   readNoteContent,
+  refreshIfChangedElsewhere,
   renameNoteDocument,
 } from '.'
 import { serveNote, textDocument } from './documents.testing'
@@ -94,6 +95,23 @@ it('keeps what another computer wrote while this one slept, and the text typed h
     'SOAP',
     'SOAP (earlier)',
   ])
+})
+
+it('keeps the newest words when a slow save arrives after them', async () => {
+  const { server, documentId } = serveNote({ json: textDocument('Fever') })
+  const save = (text: string) =>
+    documentSaveQueue({ sessionId: 's1', documentId, json: textDocument(text), markdown: text })
+  await readNoteContent('s1', documentId)
+  server.refuses.write = 0
+  expect(await save('Fever, cough')).toBe(false)
+  server.refuses = {}
+  const newest = textDocument('Fever, cough, rash')
+  expect(await save('Fever, cough, rash')).toBe(true)
+
+  server.json = textDocument('Fever, cough')
+  expect(await readNoteContent('s1', documentId)).toMatchObject({ initialJSON: newest })
+  expect(await refreshIfChangedElsewhere('s1', documentId)).toBe(false)
+  expect(server.json).toEqual(newest)
 })
 
 it('takes no Wi-Fi login page for a transcript', async () => {

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
-import { confirmVersion, fetchDocument } from './document-json'
+import { confirmVersion, fetchDocument, holdsEarlier, knownVersions } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
 import { finishWithdrawal } from './saving/save-queue'
@@ -58,6 +58,9 @@ export async function readNoteContent(
   void finishWithdrawal(sessionId, documentId)
   const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return LOAD_FAILED
+  // The open note saves the latest version again
+  if (isRecord(tiptapJson) && (await holdsEarlier(documentId, tiptapJson)))
+    return contentFromJson(knownVersions.get(documentId)!.latest)
   // Also for a blank note, which another computer may fill
   confirmVersion(documentId, isRecord(tiptapJson) ? tiptapJson : { type: 'doc', content: [] })
   if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)
