@@ -29,6 +29,7 @@ import {
   startBackgroundPoll,
   startRecording,
   useEndVisit,
+  useIsStarting,
 } from '.'
 import { createSession, dropFailedCreation } from './session/create-session'
 import { stopProcessing } from './ending/discard-session'
@@ -295,6 +296,23 @@ it('says that nothing is recorded if a new session takes the place of the one th
   expect(recordingSessionId()).toBe(await walkIn)
 })
 
+it('leaves the appointment to a patient whom the doctor has left while the microphone was opened', async () => {
+  store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
+  const id = (await createSession())!
+  const opened = later<object>()
+  sdk.startRecordingForExistingSession.mockReturnValueOnce(opened.promise)
+  const started = startRecording(id)
+  await vi.waitFor(() => expect(sdk.startRecordingForExistingSession).toHaveBeenCalled())
+  store().setPendingQueueHandoff({ ...handoff('Kiran'), appointmentId: 'a2' })
+  const next = (await createSession({ force: true }))!
+  const saysStarting = [id, next].map((one) => renderHook(() => useIsStarting(one)).result.current)
+  opened.settle({ ok: true, status_code: 200 })
+  await started
+  expect(saysStarting).toEqual([true, false])
+  await vi.waitFor(() => expect(sessionOf(id)?.phase).toBe('output'))
+  expect(store().completedQueueAppointments).toEqual([])
+})
+
 it.each([
   ['NotFoundError', 'No microphone was found. Connect one and try again.'],
   ['AnotherError', 'Why'],
@@ -319,6 +337,9 @@ it.each([
 it('warns until the next recording that the microphone is blocked', async () => {
   vi.mocked(audioCapture).requestPermission.mockResolvedValueOnce('denied')
   const id = await createSession()
+  // The last visit is still being analysed
+  store().setSessionV2Content('last', { phase: 'processing' })
+  store().setRecordingSessionId('last')
   await startRecording(id!)
   store().clearWarningInfo()
   expect(shownAlerts()).toContain('The recording has not started')

@@ -1,6 +1,6 @@
 import { tellDoctor } from '@/core/messages'
 import { recordingSession, useAppStore } from '@/core/store'
-import { isSessionBusy } from '../recording-phase'
+import { isRecordingEndable } from '../recording-phase'
 
 export const START_FAILED = 'Failed to start recording. Please try again.'
 
@@ -12,6 +12,6 @@ export function tellNotStarted(sessionId: string, reason = START_FAILED): void {
     isLosing: true,
     text: 'The recording has not started',
     details: reason,
-    isOver: () => isSessionBusy(recordingSession(useAppStore.getState())),
+    isOver: () => isRecordingEndable(recordingSession(useAppStore.getState())),
   })
 }

@@ -22,7 +22,7 @@ import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
 import { isSessionBusy, wasNeverRecorded } from '../recording-phase'
 import { noteWhileRecording } from '../interrupted/recording-note'
-import { releaseUnrecordedAppointment } from '../appointment/release-appointment'
+import { giveAppointmentBack, releaseUnrecordedAppointment } from '../appointment/release-appointment'
 import { renewSession, usageElsewhere } from './renew-session'
 import { scribeService } from '../scribe-service'
 import { loadSessionDetails } from '../session/session-loader'
@@ -49,7 +49,8 @@ export const hasJustStarted = () => performance.now() - startedAt < 1000
  * Starts recording into a session that exists on the server; the outcome is in the store. The previous
  * recording may still be uploading: the recorder keeps the two apart, and waits until the microphone is free.
  */
-export const startRecording = (sessionId: string) => whileStarting(() => startUnlessRunning(sessionId))
+export const startRecording = (sessionId: string) =>
+  whileStarting(() => startUnlessRunning(sessionId), sessionId)
 
 async function startUnlessRunning(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
@@ -153,6 +154,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
     return
   }
   if (isSuperseded()) {
+    giveAppointmentBack(sessionId)
     // The doctor has moved on to another patient: mark this recording as started, then end it normally.
     markAsRecording(sessionId)
     void endRecording(sessionId)

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { sessionOf, useAppStore } from '@/core/store'
+import { firstIdOf } from '../session/create-session'
 import { sessionToRecord, type Choice, type Start } from './session-to-record'
 
 /** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
@@ -17,20 +18,28 @@ export function chooseSession(start: Start): Choice | null {
   )
 }
 
-/** Starts in progress, each from the press until its recording runs or has failed. */
-const useStarts = create(() => 0)
+/**
+ * The sessions of the starts in progress, each from the press until its recording runs or has failed. Empty for one that is
+ * still to be found or created.
+ */
+const useStarts = create<string[]>(() => [])
 
-export async function whileStarting(start: () => Promise<void>): Promise<void> {
-  useStarts.setState((count) => count + 1, true)
-  await start().finally(() => useStarts.setState((count) => count - 1, true))
+export async function whileStarting(start: () => Promise<void>, sessionId = ''): Promise<void> {
+  const id = firstIdOf(sessionId)
+  useStarts.setState((starts) => [...starts, id], true)
+  await start().finally(() => useStarts.setState((starts) => starts.toSpliced(starts.indexOf(id), 1), true))
 }
 
-export const isStarting = () => useStarts.getState() > 0
+export const isStarting = () => useStarts.getState().length > 0
 
 /** Whether the page should say that a recording is starting, and take no second start. */
 export function useIsStarting(sessionId: string): boolean {
   const startsOnceCreated = useAppStore(
     ({ autoStartRecording }) => autoStartRecording && !sessionOf(sessionId)?.created_at,
   )
-  return useStarts((starts) => starts > 0) || startsOnceCreated
+  const isOwn = useStarts((starts) => {
+    const known = starts.filter(Boolean)
+    return known.length > 0 ? known.includes(firstIdOf(sessionId)) : starts.length > 0
+  })
+  return isOwn || startsOnceCreated
 }
