@@ -31,8 +31,7 @@ function withLibraryId({ id, onDismiss }: ToastOptions) {
     onAutoClose: end,
     onDismiss() {
       end()
-      const isShownAgain = toast.getToasts().some((one) => one.id === libraryIdOf(id))
-      if (!isShownAgain) onDismiss?.()
+      onDismiss?.()
     },
   }
 }

@@ -37,7 +37,10 @@ interface KnownVersion {
   /** As this page has last opened or saved it. Another computer may have changed it since. */
   latest: JSONContent
   confirmedAt: number
-  /** What the server holds if nobody else has written: also each version whose save may have arrived, or still arrive. */
+  /**
+   * What the server holds if nobody else has written: the confirmed version, and then each whose save may have arrived, or
+   * still arrive.
+   */
   candidates: Set<JSONContent>
 }
 
@@ -58,8 +61,8 @@ export function confirmVersion(documentId: string, latest: JSONContent): void {
 /** Whether the server holds an earlier version of this page's own, since a slow save has arrived after the latest one. */
 export async function holdsEarlier(documentId: string, stored: JSONContent): Promise<boolean> {
   const { latest, candidates = [] } = knownVersions.get(documentId) ?? {}
-  const earlier = [...candidates].filter((one) => givenUp.has(one))
-  if (!latest || givenUp.has(latest) || earlier.length === 0) return false
+  const [confirmed, ...earlier] = candidates
+  if (!latest || latest !== confirmed || earlier.length === 0) return false
   // Not needed for the first screen
   const { comparableContent } = await import('../sections')
   const held = comparableContent(stored)
@@ -94,8 +97,8 @@ export async function saveDocumentJson(
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
     const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
-    givenUp[response.ok ? 'delete' : 'add'](tiptap_json)
     if (response.ok) confirmVersion(document_id, tiptap_json)
+    else givenUp.add(tiptap_json)
     return response.ok
   } catch (error) {
     givenUp.add(tiptap_json)

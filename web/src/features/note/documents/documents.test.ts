@@ -13,6 +13,7 @@ import {
   renameNoteDocument,
 } from '.'
 import { serveNote, textDocument } from './documents.testing'
+import { retryFailedSave } from './saving/save-queue'
 import { unpublishNote } from './withdrawal/unpublish'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
@@ -97,7 +98,10 @@ it('keeps what another computer wrote while this one slept, and the text typed h
   ])
 })
 
-it('keeps the newest words when a slow save arrives after them', async () => {
+it.each([
+  ['was given up', false],
+  ['was given up and repeated', true],
+])('keeps the newest words when a save that %s arrives after them', async (_what, isRepeated) => {
   const { server, documentId } = serveNote({ json: textDocument('Fever') })
   const save = (text: string) =>
     documentSaveQueue({ sessionId: 's1', documentId, json: textDocument(text), markdown: text })
@@ -105,6 +109,7 @@ it('keeps the newest words when a slow save arrives after them', async () => {
   server.refuses.write = 0
   expect(await save('Fever, cough')).toBe(false)
   server.refuses = {}
+  if (isRepeated) expect(await retryFailedSave(documentId)).toBe(true)
   const newest = textDocument('Fever, cough, rash')
   expect(await save('Fever, cough, rash')).toBe(true)
 
