@@ -68,13 +68,19 @@ describe('catalogue cells', () => {
   })
 
   it.each([
-    [' 5 mg', '5 mg'],
-    [' 10 mg', ''],
-  ])('with "%s" typed into the name of a medicine of 5 mg, its strength is "%s"', async (typed, strength) => {
-    const note = await openNote(tableOf('medication', [{ drug_name: 'Amlodipine', strength: '5 mg' }]))
-    await userEvent.type(cell('Medicine'), typed)
-    expect(note.attrs('medicationRow')).toMatchObject([{ strength }])
-  })
+    ['Amlodipine', '5 mg', ' 5 mg', '5 mg'],
+    ['Amlodipine', '5 mg', ' 10 mg', ''],
+    ['Paracetamol syrup', '250 mg/5 ml', ' 60 ml', '250 mg/5 ml'],
+    ['Clotrimazole cream', '1%', ' 30 g', '1%'],
+    ['Co-amoxiclav 625 mg', '500 mg + 125 mg', ' forte', '500 mg + 125 mg'],
+  ])(
+    '%s of %s with "%s" typed behind its name has the strength "%s"',
+    async (drug_name, old, typed, strength) => {
+      const note = await openNote(tableOf('medication', [{ drug_name, strength: old }]))
+      await userEvent.type(cell('Medicine'), typed)
+      expect(note.attrs('medicationRow')).toMatchObject([{ strength }])
+    },
+  )
 
   it('opens the list once the pointer rests, and keeps the focus when Escape closes it', async () => {
     const note = await openNote(tableOf('medication', [{}]))
