@@ -120,7 +120,13 @@ export function withoutMeasuredDay(
   if (!supportsConflict) return MEASURED_ON.test(notes) ? { notes: notes.replace(MEASURED_ON, '') } : {}
   const customFields = recordOrEmpty(row.customFields)
   const isShown = Boolean(row.date) && customFields.date === row.date
-  return { date: '', out_of_range: '', ...(isShown && { customFields: { ...customFields, date: '' } }) }
+  // "240 fasting" is as high as "240"
+  const [old, typed] = [row[key], text].map((value) => cellText(value).replace(/(?<=\d)\D+$/, ''))
+  return {
+    date: '',
+    ...(old !== typed && { out_of_range: '' }),
+    ...(isShown && { customFields: { ...customFields, date: '' } }),
+  }
 }
 
 /** "5.2 mmol/L", "2.1 lakh" or "12 g%" */

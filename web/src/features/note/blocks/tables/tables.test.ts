@@ -8,6 +8,7 @@ import {
   suggestedValuesOf,
   visibleColumnsOf,
   vitalCatalogue,
+  withoutMeasuredDay,
 } from '..'
 
 it.each([
@@ -47,6 +48,17 @@ it.each([
 ])('tells an empty row from a filled one (%#)', (config, row, empty) =>
   expect(isRowEmpty(config, row)).toBe(empty),
 )
+
+it.each([
+  ['240', '240 fasting', 'High'],
+  ['240', '140 mg/dL', ''],
+  ['Positive', 'Negative', ''],
+])('a result of %s that was "High" and becomes %s has the status "%s"', (value, typed, status) => {
+  const column = labResultTableConfig.columns.find(({ key }) => key === 'value')!
+  const row = { value, out_of_range: 'High' }
+  const cleared = withoutMeasuredDay(labResultTableConfig, column, row, typed)
+  expect({ ...row, ...cleared }).toMatchObject({ out_of_range: status })
+})
 
 it('has no two vitals with one name or code', () => {
   const ids = vitalCatalogue.flatMap(({ name, code }) => [name, code])
