@@ -39,6 +39,18 @@ it('takes a click half a second after the last that counted, whatever was clicke
   expect([1, 2, 3, 4, 5].map((n) => clickInSeries(button, n))).toEqual([true, false, true, false, true])
 })
 
+it('ignores the second tap of a finger, which misses the spot of the first', () => {
+  document.body.innerHTML = '<button></button>'
+  const tap = (clientX: number) => {
+    const options = { pointerType: 'touch', clientX, bubbles: true, cancelable: true }
+    let isSeen = false
+    document.body.addEventListener('pointerdown', () => (isSeen = true), { once: true })
+    document.querySelector('button')!.dispatchEvent(new PointerEvent('pointerdown', options))
+    return isSeen
+  }
+  expect([1000, 1018, 1040].map(tap)).toEqual([true, false, true])
+})
+
 it('ignores the second click if a button has brought a field under the pointer', () => {
   document.body.innerHTML = '<nav data-repeats><button></button></nav><input />'
   const [button, field] = document.querySelectorAll('button, input')

@@ -2,6 +2,8 @@ import { isInTextField } from './text-field'
 
 const DOUBLE_CLICK_MS = 500
 const SAME_SPOT_PX = 5
+/** Fingers are less exact. */
+const SAME_SPOT_TOUCH_PX = 20
 
 /**
  * Only the first click of a double click counts, since it may have brought another control under the pointer. Text takes
@@ -16,7 +18,8 @@ export function ignoreSecondClicks(): void {
     const { type, target, timeStamp, clientX, clientY } = event
     if (!(target instanceof Element)) return
     if (type === 'pointerdown') {
-      const isSameSpot = Math.hypot(clientX - last.clientX, clientY - last.clientY) < SAME_SPOT_PX
+      const reach = (event as PointerEvent).pointerType === 'touch' ? SAME_SPOT_TOUCH_PX : SAME_SPOT_PX
+      const isSameSpot = Math.hypot(clientX - last.clientX, clientY - last.clientY) < reach
       isSecondPress = isSameSpot && timeStamp - last.timeStamp < DOUBLE_CLICK_MS
     }
     const isOnButton = target.closest('button') !== null
