@@ -97,7 +97,7 @@ it('replaces an attachment, and shows none when the new one is refused', async (
   })
   refused = 'add'
   const outcome = await handleReplaceAttachment('s1', { documentId: 'v1', visitId: 'v1', name: 'Visit' })
-  expect(outcome).toEqual({ outcome: 'failed', message: 'Network error.' })
+  expect(outcome).toEqual({ outcome: 'failed', message: "Couldn't add to context. Please try again." })
   expect(sent).toEqual([
     ['remove', { attachments: [{ id: 'scan', patient_oid: 'p1' }] }],
     ['add', { visits: [{ visit_id: 'v1' }] }],

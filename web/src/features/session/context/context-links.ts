@@ -218,7 +218,8 @@ async function changeAttachment(
     properties: { session_id: sessionId, document_id: id, visit_id, status_code, error_code },
   })
   undo()
-  return message?.replace(messagePrefix, '').trim() || fallback
+  // From 500 on, it may be a gateway's error page
+  return (status_code && status_code < 500 && message?.replace(messagePrefix, '').trim()) || fallback
 }
 
 /** Resolves to the error text to show, or null. */
