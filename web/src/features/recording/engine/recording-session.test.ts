@@ -334,7 +334,13 @@ it.each([
   expect(sdk.isFollowed()).toBe(false)
 })
 
-it('warns until the next recording that the microphone is blocked', async () => {
+it.each([
+  ['the next recording', startRecording],
+  [
+    'notes are made without one',
+    async (id: string) => store().setSessionV2Content(id, { phase: 'processing' }),
+  ],
+])('warns until %s that the microphone is blocked', async (_until, end) => {
   vi.mocked(audioCapture).requestPermission.mockResolvedValueOnce('denied')
   const id = await createSession()
   // The last visit is still being analysed
@@ -343,7 +349,7 @@ it('warns until the next recording that the microphone is blocked', async () => 
   await startRecording(id!)
   store().clearWarningInfo()
   expect(shownAlerts()).toContain('The recording has not started')
-  await startRecording(id!)
+  await end(id!)
   expect(shownAlerts()).not.toContain('The recording has not started')
 })
 

@@ -1,6 +1,6 @@
 import { tellDoctor } from '@/core/messages'
-import { recordingSession, useAppStore } from '@/core/store'
-import { isRecordingEndable } from '../recording-phase'
+import { recordingSession, sessionOf, useAppStore } from '@/core/store'
+import { isRecordingEndable, isSessionBusy } from '../recording-phase'
 
 export const START_FAILED = 'Failed to start recording. Please try again.'
 
@@ -12,6 +12,8 @@ export function tellNotStarted(sessionId: string, reason = START_FAILED): void {
     isLosing: true,
     text: 'The recording has not started',
     details: reason,
-    isOver: () => isRecordingEndable(recordingSession(useAppStore.getState())),
+    // Its notes may be made from a transcript instead
+    isOver: () =>
+      isRecordingEndable(recordingSession(useAppStore.getState())) || isSessionBusy(sessionOf(sessionId)),
   })
 }
