@@ -353,6 +353,15 @@ it.each([
   expect(shownAlerts()).not.toContain('The recording has not started')
 })
 
+it('still warns of a start that failed when an earlier session, which was not recorded either, gets its notes', async () => {
+  vi.mocked(audioCapture).requestPermission.mockResolvedValueOnce('denied').mockResolvedValueOnce('denied')
+  const earlier = await createSession()
+  await startRecording(earlier!)
+  await startRecording((await createSession({ force: true }))!)
+  store().setSessionV2Content(earlier!, { phase: 'processing' })
+  expect(shownAlerts()).toContain('The recording has not started')
+})
+
 describe('a session that was prepared earlier', () => {
   // Just after midnight, a session of two minutes ago would be yesterday's
   const noon = new Date().setHours(12, 0, 0, 0)

@@ -4,8 +4,12 @@ import { isRecordingEndable, isSessionBusy } from '../recording-phase'
 
 export const START_FAILED = 'Failed to start recording. Please try again.'
 
+/** Whose message is shown. It has taken the place of an earlier session's, which must not end it. */
+let latestId = ''
+
 /** The doctor may already be speaking to the patient, in the belief that it is recorded. */
 export function tellNotStarted(sessionId: string, reason = START_FAILED): void {
+  latestId = sessionId
   tellDoctor({
     id: 'recording-not-started',
     sessionId,
@@ -14,6 +18,6 @@ export function tellNotStarted(sessionId: string, reason = START_FAILED): void {
     details: reason,
     // Its notes may be made from a transcript instead
     isOver: () =>
-      isRecordingEndable(recordingSession(useAppStore.getState())) || isSessionBusy(sessionOf(sessionId)),
+      isRecordingEndable(recordingSession(useAppStore.getState())) || isSessionBusy(sessionOf(latestId)),
   })
 }
