@@ -294,12 +294,15 @@ describe('tables', () => {
     expect(note.payload().rows).toMatchObject([{ value, unit }])
   })
 
-  it('drops a strength that contradicts the new medicine', async () => {
-    const row = { drug_name: 'Amlodipine', strength: '5 mg', frequency: 'OD' }
+  it.each([
+    ['Amlodipine', '5 mg', 'Telmisartan 40 mg', ''],
+    ['Paracetamol syrup', '250 mg/5 ml', 'Paracetamol syrup 60 ml', '250 mg/5 ml'],
+  ])('%s of %s that becomes "%s" has the strength "%s"', async (old, oldStrength, drug_name, strength) => {
+    const row = { drug_name: old, strength: oldStrength, frequency: 'OD' }
     const note = openNote(section('Medicines', 'MEDICATION_TABLE', { rows: [row] }))
-    await note.edit(inPayload('replace', 'rows/0/drug_name', { value: 'Telmisartan 40 mg' }))
+    await note.edit(inPayload('replace', 'rows/0/drug_name', { value: drug_name }))
     note.accept()
-    expect(note.attrs('medicationRow')).toMatchObject([{ drug_name: 'Telmisartan 40 mg', strength: '' }])
+    expect(note.attrs('medicationRow')).toMatchObject([{ drug_name, strength }])
   })
 
   it('drops the id and range of a renamed vital, but only the day of one with a new value', async () => {

@@ -72,6 +72,10 @@ describe('catalogue cells', () => {
     ['Amlodipine', '5 mg', ' 10 mg', ''],
     ['Paracetamol syrup', '250 mg/5 ml', ' 60 ml', '250 mg/5 ml'],
     ['Clotrimazole cream', '1%', ' 30 g', '1%'],
+    ['Aciclovir cream', '5%', ' 5 g', '5%'],
+    ['Omega-3', '1000 mg', ' gel capsules', '1000 mg'],
+    ['Vitamin D3', '60000 IU', ' 5 granules', '60000 IU'],
+    ['Diclofenac', '50 mg', ' 1% gel', ''],
     ['Co-amoxiclav 625 mg', '500 mg + 125 mg', ' forte', '500 mg + 125 mg'],
   ])(
     '%s of %s with "%s" typed behind its name has the strength "%s"',

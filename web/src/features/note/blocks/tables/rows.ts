@@ -100,12 +100,22 @@ export function staleHiddenCells(
   }
 }
 
+/** To compare two names. "60 ml" and "30 g" are the size of a pack, and so is "5 g" of a cream of 5%. */
+const strengthsIn = (name: string, isPercentage: boolean) =>
+  name
+    .match(/\d[\d.,]* ?(mg|mcg|µg|iu|%)|\b\d(\.\d+)? ?g(m|ram)?s?\b/gi)
+    ?.filter((one) => !isPercentage || !/\d ?g/i.test(one))
+    .join()
+    .replaceAll(' ', '')
+
 /** "Dolo 500 mg" brings its strength, which another one in the row, such as "650 mg", would contradict. */
 export function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
   const strength = cellText(row.strength).trim()
-  const namesStrength = /\d ?(mg|mcg|µg|g|ml|iu|%)/i.test(name)
+  const isPercentage = strength.includes('%')
+  const named = strengthsIn(name, isPercentage)
+  const isOther = named && named !== strengthsIn(cellText(row.drug_name), isPercentage)
   const isSame = name.toLowerCase().includes(` ${strength.toLowerCase()}`)
-  return strength && namesStrength && !isSame ? { strength: '' } : {}
+  return strength && isOther && !isSame ? { strength: '' } : {}
 }
 
 /** The day on which a copied value was measured goes with that value, and so does its status: 8.2 is not "Normal". */

@@ -52,13 +52,6 @@ export const customFieldsPatch = (row: NodeAttrs, fields: Record<string, string>
   customFields: { ...recordOrEmpty(row.customFields), ...fields },
 })
 
-/** To compare two names. "60 ml" and "30 g" are the size of a pack. */
-const strengthsIn = (name: string) =>
-  name
-    .match(/\d[\d.,]* ?(mg|mcg|µg|iu|%)|\b\d(\.\d+)? ?g/gi)
-    ?.join()
-    .replaceAll(' ', '')
-
 export function autocompleteTextPatch(
   config: TableConfig,
   column: TableColumn,
@@ -78,7 +71,7 @@ export function autocompleteTextPatch(
     ...set(onSelect?.nalvoIdAttr, ''),
     ...set(onSelect?.unitsAttr, []),
     ...(pill ? pillSelection(pills, cellText(pill[pills.optionIdKey]), true) : withoutPills(pills)),
-    ...(strengthsIn(text) !== strengthsIn(cellText(row[column.key])) && withoutOtherStrength(row, text)),
+    ...withoutOtherStrength(row, text),
     ...(onSelect && withoutSuggestedValues(config)),
   }
 }
